@@ -141,6 +141,15 @@ test.each([
   expect(await relayOn(connection).connect()).toMatchObject({ error: { code: 'invalid-response' } });
 });
 
+test('a folder of the chat list can be pinned while no engine runs', async () => {
+  const { device, invoke } = relayOn({ endpoint: 'none' });
+  const workspaceHandleId = await device.workspace('offers');
+  const pin = () =>
+    invoke('workspaces.pinned', inAcme({ workspaceHandleId, expectedRevision: 1, pinned: true }));
+  expect(await pin()).toMatchObject({ ok: true, value: { pinnedAt: expect.any(String) } });
+  expect(await pin()).toMatchObject({ ok: false, error: { code: 'conflict' } });
+});
+
 test('a prompt that meets a change of engine goes once more, to the new one, and any other request is told', async () => {
   const { admit, streams, invoke, connect, rotate } = relayOn();
   admit.mockImplementation(async () => {

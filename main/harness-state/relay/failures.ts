@@ -27,6 +27,7 @@ const RELAYED_CODES: readonly RelayedHarnessCode[] = [
   'engine_locked',
   'plan_unavailable',
   'plan_unsupported',
+  'project_folder_missing',
   'cancel_failed',
   'conflict',
   'not_found',
@@ -62,6 +63,8 @@ const FAILURES: ReadonlyMap<string, IpcFailure> = new Map<FailureKey, IpcFailure
   ],
   ['ProjectChatError', ipcFailure('not-ready', 'Projects are still loading. Try again shortly.')],
   ['DesktopPrivateHarnessApplicationError not_authorized', harnessFailure('permission_denied')],
+  ['DesktopPrivateHarnessApplicationError conflict', harnessFailure('conflict')],
+  ['DesktopPrivateHarnessApplicationError not_found', harnessFailure('not_found')],
   [
     'DesktopPrivateHarnessApplicationError not_ready',
     ipcFailure('not-ready', 'The local AI harness is not ready.'),

@@ -23,10 +23,28 @@ export interface OperationContext {
 }
 
 export type Handler<Request> = (request: Request, context: OperationContext) => Promise<unknown>;
+type RequestOf<Name extends keyof HarnessRelayOperations> = ReturnType<
+  HarnessRelayOperations[Name]['request']
+>;
+
+type FolderOperation = `workspaces.${'save' | 'lifecycle' | 'pinned' | 'reorder'}`;
 type Handlers = {
-  readonly [Name in keyof HarnessRelayOperations]: Handler<
-    ReturnType<HarnessRelayOperations[Name]['request']>
-  >;
+  readonly [Name in Exclude<keyof HarnessRelayOperations, FolderOperation>]: Handler<RequestOf<Name>>;
+};
+
+export type LocalHandler<Request> = (
+  request: Request,
+  application: DesktopPrivateHarnessApplication,
+) => Promise<unknown>;
+
+/** What a member does to the folders of the chat list needs no engine. */
+export const LOCAL_HANDLERS: {
+  readonly [Name in FolderOperation]: LocalHandler<RequestOf<Name>>;
+} = {
+  'workspaces.save': (request, application) => application.saveWorkspace(request),
+  'workspaces.lifecycle': (request, application) => application.setWorkspaceLifecycle(request),
+  'workspaces.pinned': (request, application) => application.setWorkspacePinned(request),
+  'workspaces.reorder': (request, application) => application.reorderWorkspace(request),
 };
 
 /** For whatever makes the agent work: only a member of the chat's project may. */
@@ -39,7 +57,7 @@ function asMember<Request extends { readonly sessionId: string }>(
   };
 }
 
-/** What each relay operation does once its request has passed. The parsers stand in the contract's table. */
+/** What each other relay operation does once its request has passed. The parsers stand in the contract's table. */
 export const RELAY_HANDLERS: Handlers = {
   'providers.list': (_, { providers }) => providers.list(),
   'providers.connect': ({ providerId }, { providers }) => providers.connect(providerId),
@@ -53,10 +71,6 @@ export const RELAY_HANDLERS: Handlers = {
     return facade.getCapabilities(includeModelOptions === undefined ? undefined : { includeModelOptions });
   },
   'workspaces.list': (request, { facade }) => facade.listWorkspaces(request),
-  'workspaces.save': (request, { facade }) => facade.saveWorkspace(request),
-  'workspaces.lifecycle': (request, { facade }) => facade.setWorkspaceLifecycle(request),
-  'workspaces.pinned': (request, { facade }) => facade.setWorkspacePinned(request),
-  'workspaces.reorder': (request, { facade }) => facade.reorderWorkspace(request),
   'sessions.list': (request, { facade }) => facade.listSessions(request),
   'sessions.create': async (request, { facade, application, creation }) => {
     const chat = await facade.createSession(await application.prepareSessionCreation(request), creation);

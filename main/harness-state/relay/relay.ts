@@ -22,7 +22,7 @@ import { isSameId } from '../active-access.ts';
 import { MainHarnessClient, type HarnessConnection } from '../client/client.ts';
 import { harnessEventSessionId } from '../client/events.ts';
 import { ProviderAccounts } from '../client/provider-accounts.ts';
-import { dispatchProductHarnessRequest, RETRIED_OPERATIONS } from './dispatch.ts';
+import { dispatchProductHarnessRequest, isLocal, RETRIED_OPERATIONS } from './dispatch.ts';
 import { FacadeFactory, type FacadeSources } from './facade-factory.ts';
 import { ProductWindowHarnessRelayError } from './failures.ts';
 import type { SessionCreation, UsageQuotas } from './operations.ts';
@@ -128,7 +128,8 @@ export class ProductWindowHarnessRelay {
     try {
       const running = this.#work.track(EXECUTING.has(operation) ? this.#ledger.during(dispatch) : dispatch());
       const result = await raceSignal(running, this.#whileAlive(signal));
-      const isRotated = runtime.generation !== generation && !RETRIED_OPERATIONS.has(operation);
+      const isRotated =
+        runtime.generation !== generation && !RETRIED_OPERATIONS.has(operation) && !isLocal(operation);
       return productHarnessRelayResponse(
         request,
         isRotated ? ipcFailure('runtime-rotated', 'The governed runtime changed.') : result,
