@@ -261,16 +261,6 @@ export function Composer(props: ComposerProps) {
           <div className={css.end}>
             {props.trailing}
             <DictationButton dictation={dictation} start={startDictation} />
-            {onStop && (
-              <IconButton
-                label={t('chats.composer.stop')}
-                look={blank ? 'filled' : 'outlined'}
-                className={css.send}
-                onClick={onStop}
-              >
-                <Square size={12} fill="currentColor" aria-hidden="true" />
-              </IconButton>
-            )}
             {(!onStop || !blank) && (
               <IconButton
                 label={t(onStop ? 'chats.composer.queue' : 'chats.composer.send')}
@@ -280,6 +270,16 @@ export function Composer(props: ComposerProps) {
                 onClick={send}
               >
                 <ArrowUp size={16} strokeWidth={2} aria-hidden="true" />
+              </IconButton>
+            )}
+            {onStop && (
+              <IconButton
+                label={t('chats.composer.stop')}
+                look={blank ? 'filled' : 'outlined'}
+                className={css.send}
+                onClick={onStop}
+              >
+                <Square size={12} fill="currentColor" aria-hidden="true" />
               </IconButton>
             )}
           </div>
