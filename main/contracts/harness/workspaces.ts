@@ -10,6 +10,8 @@ import {
   timestampOrNull,
 } from './identifiers.ts';
 
+/** The folder of the Private project, and the name under which the chat list first shows it. */
+export const PRIVATE_PROJECT_FOLDER = 'Private';
 /** Counted among the active workspaces. */
 export const MAX_PINNED_HARNESS_WORKSPACES = 5;
 

@@ -1,3 +1,4 @@
+import { PRIVATE_PROJECT_FOLDER } from '../../contracts/harness/workspaces.ts';
 import type { OpaqueWorkspaceHandleId } from '../../contracts/harness/identifiers.ts';
 import type { ProjectFolderRecovery } from '../../contracts/product-api/projects/files.ts';
 import { folderRefusal } from '../../contracts/product-api/projects/refusals.ts';
@@ -9,7 +10,7 @@ import { guardAccess } from '../../local-data/member-guard.ts';
 import type { ProjectEntry } from '../../local-data/records.ts';
 import { timestamp } from '../../support/clock.ts';
 import { isProjectCopyWorkspace } from '../cloud/handle.ts';
-import { isFolder, PRIVATE_PROJECT_FOLDER } from '../private/claim.ts';
+import { isFolder } from '../private/claim.ts';
 import { PrivateProjectFolderError } from '../private/private-folders.ts';
 import { nullIfUnknown } from './failures.ts';
 import type { ProjectWorkspacesOptions } from './options.ts';

@@ -1,13 +1,13 @@
 import { lstat, mkdir, readFile, realpath, stat } from 'node:fs/promises';
 import path from 'node:path';
 import type { HostSystem } from '../../../platform/ports.ts';
+import { PRIVATE_PROJECT_FOLDER } from '../../contracts/harness/workspaces.ts';
 import { isPlainRecord } from '../../contracts/values/records.ts';
 import { writeNewFile } from '../../support/new-file.ts';
 import { PRIVATE_FOLDER_MODE } from '../../support/private-file.ts';
 import { hideWindowsFile } from '../markers/hidden-attribute.ts';
 import { PRIVATE_PROJECT_AGENTS_MD } from './agents-text.ts';
 
-export const PRIVATE_PROJECT_FOLDER = 'Private';
 const MAX_PRIVATE_FOLDER_SUFFIX = 99;
 export const OWNER_MARKER = '.ostrel-private.json';
 

@@ -4,6 +4,7 @@ import {
   OpaqueWorkspaceHandleIdSchema,
   type OpaqueWorkspaceHandleId,
 } from '../../contracts/harness/identifiers.ts';
+import { PRIVATE_PROJECT_FOLDER } from '../../contracts/harness/workspaces.ts';
 import type { WorkspaceSelection } from '../../contracts/work-items/execution-preferences.ts';
 import {
   firstVersionCodec,
@@ -14,7 +15,7 @@ import {
 import { guardAccess, type MemberGuard } from '../../local-data/member-guard.ts';
 import { timestamp } from '../../support/clock.ts';
 import { SerialQueue } from '../../support/serial-queue.ts';
-import { claimFolder, isFolder, PRIVATE_PROJECT_FOLDER, seedFolderRules } from './claim.ts';
+import { claimFolder, isFolder, seedFolderRules } from './claim.ts';
 import { folderOwner, privateProjectWorkspaceHandleId, safeFolderName } from './names.ts';
 
 const PROJECT_FOLDERS_ROOT = 'Ostrel';

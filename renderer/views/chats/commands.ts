@@ -20,6 +20,18 @@ export function useReportFailure() {
   };
 }
 
+/** Lets the member choose a folder, in which the new chat then begins. Returns whether they did. */
+export function useWorkInFolder() {
+  const { workspaces, newChat } = useChats();
+  const report = useReportFailure();
+  return async (): Promise<boolean> => {
+    const added = report(await workspaces.add());
+    if (!added.ok || !added.value) return false;
+    newChat.placeIn(added.value.id);
+    return true;
+  };
+}
+
 /** What a member does to a chat. Commands that a dialog runs return the sentence of their failure, or null. */
 export function useChatCommands(session: HarnessSession) {
   const { t } = useTexts();

@@ -1,16 +1,19 @@
 import { Folder } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
+import { PRIVATE_PROJECT_FOLDER } from '../../../../main/contracts/harness/workspaces.ts';
 import { useProjects } from '../../../app/current-project.ts';
 import { useNavigation } from '../../../app/route.tsx';
 import { useCell } from '../../../data/cell.ts';
 import { useTexts } from '../../../i18n/context.tsx';
 import { Select } from '../../../parts/menu.tsx';
+import { useWorkInFolder } from '../commands.ts';
 import { useChats, useOpenChat } from '../state/context.tsx';
 import { failureKey, type ChatFault } from '../state/failures.ts';
 import type { ReadyPrompt } from '../state/prompts.ts';
 import { Composer } from './composer.tsx';
 
 const PRIVATE = 'private';
+const OTHER_FOLDER = 'other-folder';
 
 /** Begins a chat with its first message, on Home and among the chats. */
 export default function NewChatComposer({ autoFocus = false }: { readonly autoFocus?: boolean }) {
@@ -54,27 +57,36 @@ export default function NewChatComposer({ autoFocus = false }: { readonly autoFo
 function PlaceChoice({ onChange }: { readonly onChange: () => void }) {
   const { t } = useTexts();
   const { newChat, workspaces } = useChats();
+  const workInFolder = useWorkInFolder();
   const { value: projects = [] } = useProjects();
   const workspaceId = useCell(newChat.workspace);
-  const workspace = useCell(workspaces.state).find(({ id }) => id === workspaceId);
+  const folders = useCell(workspaces.state);
   const project = useCell(newChat.project);
   const shared = projects.filter(({ kind }) => kind === 'shared');
   const places = new Map([[PRIVATE, t('chats.composer.privateFolder')]]);
   for (const { id, name } of shared) places.set(id, name);
   // What was chosen elsewhere may not be in the list.
   if (project) places.set(project.id, project.name);
-  if (workspace) places.set(workspace.id, workspace.displayName);
+  for (const { id, displayName, availability = 'ready' } of folders) {
+    const isOffered = availability === 'ready' && displayName !== PRIVATE_PROJECT_FOLDER;
+    if (isOffered || id === workspaceId) places.set(id, displayName);
+  }
+  places.set(OTHER_FOLDER, t('chats.workspace.add'));
   const choose = (value: string) => {
-    const chosen = shared.find(({ id }) => id === value);
-    newChat.placeIn(null, chosen);
     onChange();
+    if (value === OTHER_FOLDER) return void workInFolder();
+    const folder = folders.find(({ id }) => id === value);
+    newChat.placeIn(
+      folder?.id ?? null,
+      shared.find(({ id }) => id === value),
+    );
   };
   return (
     <Select<string>
       label={t('chats.composer.folder')}
       look="quiet"
       icon={<Folder size={14} strokeWidth={1.75} aria-hidden="true" />}
-      value={project?.id ?? workspace?.id ?? PRIVATE}
+      value={project?.id ?? workspaceId ?? PRIVATE}
       options={[...places].map(([value, label]) => ({ value, label }))}
       onChange={choose}
     />

@@ -9,7 +9,7 @@ import { IconButton, LinkButton } from '../../../parts/button.tsx';
 import { SearchField } from '../../../parts/field.tsx';
 import { SkeletonRows } from '../../../parts/states.tsx';
 import { useVirtualFocus } from '../../../parts/virtual-focus.ts';
-import { useReportFailure } from '../commands.ts';
+import { useWorkInFolder } from '../commands.ts';
 import { useChats, useOpenChat, useWaitsByChat } from '../state/context.tsx';
 import { ACTIVE_CHATS } from '../state/directory.ts';
 import { MAX_TITLE_LENGTH } from '../titles.ts';
@@ -24,7 +24,7 @@ export function ChatList({ selectedId }: { readonly selectedId: HarnessSessionId
   const { t } = useTexts();
   const chats = useChats();
   const openChat = useOpenChat();
-  const report = useReportFailure();
+  const workInFolder = useWorkInFolder();
   const { sessions, filter, status, cursor } = useCell(chats.directory.state);
   const workspaces = useCell(chats.workspaces.state);
   const navigation = useCell(chats.navigation);
@@ -58,10 +58,7 @@ export function ChatList({ selectedId }: { readonly selectedId: HarnessSessionId
     focusAt(target);
   };
   const addWorkspace = async () => {
-    const added = report(await chats.workspaces.add());
-    if (!added.ok || !added.value) return;
-    chats.newChat.placeIn(added.value.id);
-    openChat(null);
+    if (await workInFolder()) openChat(null);
   };
   const waitCount = (ids: readonly HarnessSessionId[]) =>
     ids.reduce((sum, id) => sum + (waits.get(id)?.length ?? 0), 0);
