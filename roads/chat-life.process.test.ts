@@ -151,7 +151,7 @@ test('files come by dialog, drop, paste and "@"', async () => {
   await mara.control.answer({ steps: ['Seen.'] });
   await chat.ask('these');
   const seen = await lastModelRequest();
-  for (const name of ['Look at these', 'chosen.txt', 'dropped.txt', 'pasted.txt'])
+  for (const name of ['Look at notes.txt these', 'chosen.txt', 'dropped.txt', 'pasted.txt'])
     expect(seen).toContain(name);
   expect(seen).not.toContain('unwanted.txt');
 });
