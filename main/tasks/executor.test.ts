@@ -664,6 +664,34 @@ describe('a wait for the member', () => {
     });
   });
 
+  test.each(['', ', after a restart too'])(
+    'stays with them while their chat is compacted%s',
+    async (restarted) => {
+      const { id, chat } = await launched();
+      await answer(chat, 'Forty bags.');
+      if (restarted) {
+        computer.kill();
+        computer.start();
+        await office.pass();
+      }
+      const { id: sessionId } = chat.session;
+      const compaction = { kind: 'compaction.updated', sessionId, automatic: false, error: null };
+      const summary = { ...chat.messages.at(-1), id: 'summary', state: 'streaming', summary: true };
+      const createdAt = new Date(office.now()).toISOString();
+      computer.engine.emit({ ...compaction, state: 'running' });
+      computer.engine.emit({ kind: 'session.upserted', session: { ...chat.session, state: 'running' } });
+      computer.engine.emit({ kind: 'message.upserted', message: { ...summary, createdAt } });
+      computer.engine.emit({ kind: 'message.delta', sessionId, messageId: 'summary', delta: 'Bags.' });
+      await office.settle();
+      const during = await stateOf(id);
+      computer.engine.emit({ ...compaction, state: 'completed', automatic: true });
+      computer.engine.emit({ kind: 'execution.finished', sessionId, status: 'completed', error: null });
+      await office.settle();
+      expect([during, await stateOf(id)]).toEqual(Array(2).fill('needs_input/waiting_for_input'));
+      expect(await office.finish(computer, chat)).toBe(true);
+    },
+  );
+
   test("may be a subagent's, and lasts until no chat of the run waits any more", async () => {
     const { id, chat } = await launched();
     const subagentOf = ({ session }: MemoryChat) => {

@@ -20,6 +20,7 @@ const COUNTED: ReadonlySet<HarnessEvent['kind']> = new Set([
   'question.resolved',
   'interactions.reconciled',
   'execution.finished',
+  'compaction.updated',
   'session.deleted',
   'session.upserted',
   'message.delta',
@@ -94,7 +95,7 @@ export class DesktopTaskAttention {
     const sessionId = harnessEventSessionId(event);
     if (event.kind === 'session.deleted') return void this.#chats.delete(sessionId);
     const chat = this.#chat(sessionId);
-    if (chat.isOutdatedEnd(event)) return 'ineligible';
+    if (chat.endsNoTurn(event)) return 'ineligible';
     const { promptId } = chat;
     const signal = chat.take(event);
     if (!signal) return;

@@ -29,6 +29,8 @@ export class ChatAttention {
   readonly #settled = new BoundedSet<string>(MAX_SETTLED);
   /** The prompt whose turn has finished; null when it is not known. */
   #stoppedPrompt: string | null | undefined;
+  /** The engine is at work for a summary that the member asked for, which answers no prompt. */
+  #isCompacting = false;
 
   get isWaiting(): boolean {
     return this.#pending.size > 0;
@@ -47,11 +49,17 @@ export class ChatAttention {
     return this.#pending.has(key);
   }
 
-  /** The end of a turn that a newer one has replaced. */
-  isOutdatedEnd(event: HarnessEvent): boolean {
-    if (event.kind !== 'execution.finished' || !event.promptMessageId || !this.answer) return false;
+  /** The end of a compaction, or of a turn that a newer one has replaced. */
+  endsNoTurn(event: HarnessEvent): boolean {
+    if (event.kind !== 'execution.finished') return false;
+    const { promptMessageId } = event;
+    if (!promptMessageId) return this.#isCompacting;
     // A prompt that fails before its answer begins is the newest turn all the same.
-    return event.promptMessageId !== this.answer.promptId && event.promptMessageId !== this.latestPrompt?.id;
+    return (
+      this.answer !== undefined &&
+      promptMessageId !== this.answer.promptId &&
+      promptMessageId !== this.latestPrompt?.id
+    );
   }
 
   /** Null for an event that changes nothing for the task. */
@@ -78,10 +86,16 @@ export class ChatAttention {
         this.#stoppedPrompt = event.promptMessageId ?? this.answer?.promptId ?? null;
         this.active = false;
         return { phase: 'stopped' };
+      case 'compaction.updated':
+        // Its end is not yet that of the engine's run. The next answer is.
+        if (!event.automatic) this.#isCompacting = event.state !== 'failed';
+        return null;
       case 'session.upserted':
-        return event.session.state === 'running' || event.session.state === 'retrying' ? RUNNING : null;
+        return event.session.state === 'running' || event.session.state === 'retrying'
+          ? this.#activity()
+          : null;
       default:
-        return RUNNING;
+        return this.#activity();
     }
   }
 
@@ -97,10 +111,15 @@ export class ChatAttention {
     );
   }
 
+  #activity(): AttentionSignal | null {
+    return this.#isCompacting ? null : RUNNING;
+  }
+
   #takeMessage({
     id,
     role,
     state,
+    summary,
     createdAt,
     parentMessageId: promptId,
   }: HarnessMessage): AttentionSignal | null {
@@ -110,6 +129,8 @@ export class ChatAttention {
       return {};
     }
     if (role !== 'assistant' || state !== 'streaming' || promptId === null) return null;
+    if (summary && this.#isCompacting) return null;
+    this.#isCompacting = false;
     const { answer } = this;
     const isSameTurn = answer?.promptId === promptId;
     if (answer && (createdAt < answer.createdAt || (createdAt === answer.createdAt && !isSameTurn)))

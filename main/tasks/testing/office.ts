@@ -59,6 +59,7 @@ export async function startOffice() {
   return {
     backend,
     bare,
+    now,
     tasks,
     task,
     settle,
