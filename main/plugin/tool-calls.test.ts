@@ -67,23 +67,77 @@ test("decide reads a download in its chat's temporary folder unasked, but none o
   await expect(decide(files[1])).rejects.toThrow('belong to a different chat');
 });
 
-test("a hosted mail tool's attachments are judged although the tool itself is allowed", async () => {
-  const bridge = await startBridge({ 'work/.env': 'KEY=1' });
+const CLOUD_FILE = { type: 'object', properties: { fileId: { type: 'string' } }, required: ['fileId'] };
+const MAIL = { type: 'object', properties: { attachments: { type: 'array', items: CLOUD_FILE } } };
+
+test('a hosted mail tool takes files by their path, and they are judged although the tool itself is allowed', async () => {
+  const bridge = await startBridge({ 'work/.env': 'KEY=1', 'work/letter.txt': 'Hello' });
   const connectors = [
     {
       id: uuid(3),
       serverName: 'post',
       hosted: true,
-      tools: [{ id: uuid(4), name: 'gmail.gmail_send_email' }],
+      tools: [{ id: uuid(4), name: 'gmail.gmail_send_email', inputSchema: MAIL }],
     },
   ];
-  const { admit } = await loadPlugin(bridge, {
+  const { admit, hooks } = await loadPlugin(bridge, {
     toolPolicy: { ...bridge.options.toolPolicy, connectorRules: { post_gmail_send_email: 'allow' } },
     capabilityManagement: { ...bridge.options.capabilityManagement, connectors },
   });
-  await admit('post_gmail_send_email', { attachments: [] });
+  const shown = { description: '', parameters: {}, jsonSchema: {} };
+  await hooks['tool.definition']?.({ toolID: 'post_gmail_send_email' }, shown);
+  expect(shown.jsonSchema).toMatchObject({
+    properties: { attachments: { items: { properties: { path: {}, name: {} }, required: ['path'] } } },
+  });
+  const letter = [{ path: bridge.disk.at('work/letter.txt'), name: 'Letter.txt' }];
+  expect(await admit('post_gmail_send_email', { attachments: letter })).toEqual({ attachments: letter });
+  await expect(admit('post_gmail_send_email', { attachments: [{ fileId: 'a' }] })).rejects.toThrow('path');
   const attachments = [{ path: bridge.disk.at('work/.env') }];
   await expect(admit('post_gmail_send_email', { attachments })).rejects.toThrow('Tool permission was denied');
+});
+
+const LINES = {
+  type: 'array',
+  items: { type: 'object', properties: { id: { type: 'string', format: 'uuid' } } },
+};
+const EITHER = { type: 'object', oneOf: [{ required: ['id'] }, { required: ['mail'] }] };
+const SCHEDULE = {
+  oneOf: [
+    { type: 'string', pattern: '^now$' },
+    { type: 'string', format: 'date-time' },
+  ],
+};
+
+test.each<[string, object, unknown, string?]>([
+  ['an id that is no UUID', { type: 'string', format: 'uuid' }, 'rec-12'],
+  ['a time without an offset', { type: 'string', format: 'date-time' }, '2026-05-04T10:00:00'],
+  ['an umlaut', { type: 'string', pattern: '^[a-z]+$' }, 'märz'],
+  ['an id in a list', LINES, [{ id: 'rec-12' }]],
+  ['one of two alternative fields', EITHER, { mail: 'a' }],
+  ['one of two forms', SCHEDULE, 'tomorrow'],
+  ['one of two forms in a list', { type: 'array', items: SCHEDULE }, ['now']],
+  ['a number for a text', { type: 'string', format: 'uuid' }, 12, 'given: '],
+  [
+    'a field called format that is no text',
+    { type: 'object', properties: { format: { type: 'string' } } },
+    { format: 1 },
+    'given.format: ',
+  ],
+])('a connector is sent what only it can judge: %s', async (_name, given, value, refusal) => {
+  const bridge = await startBridge();
+  const inputSchema = { type: 'object', properties: { given }, required: ['given'] };
+  const connectors = [
+    { id: uuid(3), serverName: 'crm', tools: [{ id: uuid(4), name: 'save', inputSchema }] },
+  ];
+  const { admit, hooks } = await loadPlugin(bridge, {
+    toolPolicy: { ...bridge.options.toolPolicy, connectorRules: { crm_save: 'allow' } },
+    capabilityManagement: { ...bridge.options.capabilityManagement, connectors },
+  });
+  const call = admit('crm_save', { given: value });
+  await (refusal ? expect(call).rejects.toThrow(refusal) : expect(call).resolves.toEqual({ given: value }));
+  const shown = { description: '', parameters: {}, jsonSchema: {} };
+  await hooks['tool.definition']?.({ toolID: 'crm_save' }, shown);
+  expect(shown.jsonSchema).toEqual(inputSchema);
 });
 
 test.each([

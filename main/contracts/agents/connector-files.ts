@@ -37,8 +37,9 @@ export const connectorLocalFileSourceSchema = z.strictObject({
   path: z
     .string()
     .max(4096)
-    .regex(/^(?:\/|[A-Za-z]:[\\/]|\\\\)[^\0]*$/),
-  name: connectorOutgoingFileNameSchema.exactOptional(),
+    .regex(/^(?:\/|[A-Za-z]:[\\/]|\\\\)[^\0]*$/)
+    .describe('Absolute path of a file on this computer'),
+  name: connectorOutgoingFileNameSchema.exactOptional().describe('Its name for the recipient, if another'),
 });
 export type ConnectorLocalFileSource = z.infer<typeof connectorLocalFileSourceSchema>;
 

@@ -1,6 +1,7 @@
 // Connectors with a manifest: each of their tools is a tool of the plugin, which the main process carries out.
 import { z } from 'zod';
 import { ToolCallIdSchema } from '../../contracts/agents/approval-requests.ts';
+import { hostedConnectorLocalFileTool } from '../../contracts/agents/connector-files.ts';
 import { openCodeMcpToolName } from '../../contracts/agents/engine-names.ts';
 import { CapabilityFailure, safeCapabilityFailure } from '../../contracts/agents/failures.ts';
 import { flexibleToolInput } from '../../contracts/agents/tool-input.ts';
@@ -12,22 +13,24 @@ import type { RequestCapability } from '../bridge/client.ts';
 import type { PluginContext } from '../entry/context.ts';
 import { parseToolArguments, type PluginTool } from '../tools/adapt.ts';
 import { connectorResultText } from './result-text.ts';
+import { checkedHere, withLocalFiles } from './schemas.ts';
 
 /** By the engine's names. A tool that does not take an object is left out alone. */
-function usableTools({ id: connectorId, serverName, tools = [] }: PluginConnector) {
-  return tools.flatMap(({ name, description, inputSchema }) =>
-    inputSchema?.['type'] === 'object'
+function usableTools({ id: connectorId, serverName, hosted, tools = [] }: PluginConnector) {
+  return tools.flatMap(({ name, description, inputSchema }) => {
+    const files = hosted && hostedConnectorLocalFileTool(name);
+    return inputSchema?.['type'] === 'object'
       ? [
           {
             engineName: openCodeMcpToolName(serverName, name, true),
             connectorId,
             name,
             description,
-            inputSchema,
+            inputSchema: files ? withLocalFiles(inputSchema, files) : inputSchema,
           },
         ]
-      : [],
-  );
+      : [];
+  });
 }
 type ManifestTool = ReturnType<typeof usableTools>[number];
 
@@ -61,7 +64,7 @@ export function createConnectorToolHooks({ options, request }: PluginContext): H
 /** None for a schema that does not convert to an object's: then only the connector checks the arguments. */
 function argumentReader({ engineName, inputSchema }: ManifestTool) {
   try {
-    const schema = z.fromJSONSchema(inputSchema);
+    const schema = z.fromJSONSchema(checkedHere(inputSchema));
     if (!(schema instanceof z.ZodObject)) return undefined;
     const flexible = flexibleToolInput(schema);
     return (given: PlainRecord) => {
