@@ -31,6 +31,13 @@ export function shownStatus(
     : { status: group, label: `tasks.groups.${group}` };
 }
 
+/** Tasks are often named after their item, which stands above them already. */
+export function withoutItem(task: string, item: string): string {
+  if (!task.endsWith(item)) return task;
+  const rest = task.slice(0, -item.length);
+  return /[:–—-]\s*$/.test(rest) ? rest.replace(/\s*[:–—-]\s*$/, '') || task : task;
+}
+
 type TaskChat = Pick<HarnessSession, 'id' | 'createdAt' | 'state' | 'parentSessionId' | 'isSubagent'>;
 
 /** The chat that opens with a task. Null stands for a list that is loading or could not be read. */

@@ -51,3 +51,32 @@ export function workflowOutputPorts(
   }
   return [...ports.values()];
 }
+
+export interface RunOn {
+  /** Where the item comes to rest. */
+  readonly stateId: string;
+  readonly finishes: boolean;
+}
+
+/** How far an item goes by itself once it enters a stage: through those without tasks, and on to the end. */
+export function runOn(
+  { nodes, edges }: Pick<WorkflowBoardDefinition, 'nodes' | 'edges'>,
+  stateId: string,
+): RunOn {
+  const passed = new Set<string>();
+  let current = stateId;
+  while (!passed.has(current)) {
+    passed.add(current);
+    const entry = nodes.find((node) => node.kind === 'state_start' && node.stateId === current)?.id;
+    // A point with further ways in waits for the tasks on them.
+    const next = nodes.filter(({ id }) => {
+      const arriving = edges.filter(({ to }) => to === id);
+      return arriving.length > 0 && arriving.every(({ from }) => from === entry);
+    });
+    if (next.some(({ kind }) => kind === 'end')) return { stateId: current, finishes: true };
+    const move = next.find((node) => node.kind === 'change_state');
+    if (!move) break;
+    current = move.targetStateId;
+  }
+  return { stateId: current, finishes: false };
+}

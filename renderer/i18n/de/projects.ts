@@ -73,6 +73,7 @@ export const projects: Translation<typeof source> = {
       one: 'Es hat {count} offene Aufgabe, die mit weggelegt wird.',
       other: 'Es hat {count} offene Aufgaben, die mit weggelegt werden.',
     },
+    final: 'Ein archiviertes Projekt lässt sich nicht zurückholen.',
     automations: 'Seine Automationen laufen nicht mehr.',
     templates: {
       one: '{count} Workflow-Vorlage gehört dazu:',

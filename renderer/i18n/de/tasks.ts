@@ -74,6 +74,8 @@ export const tasks: Translation<typeof source> = {
   start: 'Beginnen',
   startAgent: 'Agenten starten',
   startAgain: 'Neu starten',
+  finishStepTitle: '„{title}“ als erledigt markieren?',
+  finishStepText: '„{workflow}“ geht sofort weiter. Dieser Schritt lässt sich nicht wieder öffnen.',
   finish: 'Als erledigt markieren',
   acceptResult: 'Ergebnis annehmen',
   review: 'Prüfen',

@@ -59,6 +59,8 @@ export const templates: Translation<typeof source> = {
     other: 'Ihre {count} Aufgaben werden mit entfernt.',
   },
   done: 'Fertig',
+  runsThrough: 'Keine Aufgaben: Einträge laufen durch',
+  endsHere: 'Keine Aufgaben: Einträge enden hier',
   stagesInUse:
     'In diesen Phasen stehen schon Einträge. Um die Phasen zu ändern, legen Sie eine eigene Kopie an.',
   useStages: 'Phasen verwenden',
@@ -96,6 +98,8 @@ export const templates: Translation<typeof source> = {
     atOnce: 'Sofort',
     later: 'Später',
   },
+  dueAfter: 'Tage nach dem Start',
+  dayKinds: { business: 'Arbeitstage', calendar: 'Kalendertage' },
   days: 'Nach Tagen',
   insertVariable: 'Variable einfügen',
   newVariable: 'Neue Variable',

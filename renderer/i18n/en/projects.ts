@@ -68,6 +68,7 @@ export const projects = {
       one: 'It has {count} open task, which is put away with it.',
       other: 'It has {count} open tasks, which are put away with it.',
     },
+    final: 'An archived project cannot be brought back.',
     automations: 'Its automations stop.',
     templates: {
       one: '{count} workflow template belongs to it:',

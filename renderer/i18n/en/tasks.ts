@@ -65,6 +65,8 @@ export const tasks = {
   start: 'Start',
   startAgent: 'Start the agent',
   startAgain: 'Start again',
+  finishStepTitle: 'Mark “{title}” as done?',
+  finishStepText: '“{workflow}” goes on at once. This step cannot be reopened.',
   finish: 'Mark as done',
   acceptResult: 'Accept the result',
   review: 'Review',

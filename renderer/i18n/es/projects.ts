@@ -71,6 +71,7 @@ export const projects: Translation<typeof source> = {
       one: 'Tiene {count} tarea abierta, que se archiva con él.',
       other: 'Tiene {count} tareas abiertas, que se archivan con él.',
     },
+    final: 'Un proyecto archivado no se puede recuperar.',
     automations: 'Sus automatizaciones se detienen.',
     templates: {
       one: 'Le pertenece {count} plantilla de flujo de trabajo:',

@@ -68,6 +68,8 @@ export const tasks: Translation<typeof source> = {
   start: 'Empezar',
   startAgent: 'Iniciar el agente',
   startAgain: 'Empezar de nuevo',
+  finishStepTitle: '¿Marcar «{title}» como hecha?',
+  finishStepText: '«{workflow}» sigue enseguida. Este paso no se puede volver a abrir.',
   finish: 'Marcar como hecha',
   acceptResult: 'Aceptar el resultado',
   review: 'Revisar',

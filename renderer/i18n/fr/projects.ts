@@ -72,6 +72,7 @@ export const projects: Translation<typeof source> = {
       one: 'Il a {count} tâche ouverte, qui est archivée avec lui.',
       other: 'Il a {count} tâches ouvertes, qui sont archivées avec lui.',
     },
+    final: 'Un projet archivé ne peut pas être récupéré.',
     automations: 'Ses automatisations s’arrêtent.',
     templates: {
       one: '{count} modèle de workflow lui appartient :',

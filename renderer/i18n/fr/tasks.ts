@@ -74,6 +74,8 @@ export const tasks: Translation<typeof source> = {
   start: 'Commencer',
   startAgent: 'Lancer l’agent',
   startAgain: 'Relancer',
+  finishStepTitle: 'Marquer « {title} » comme terminée ?',
+  finishStepText: '« {workflow} » continue aussitôt. Cette étape ne peut pas être rouverte.',
   finish: 'Marquer comme terminée',
   acceptResult: 'Accepter le résultat',
   review: 'Relire',

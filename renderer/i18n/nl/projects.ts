@@ -71,6 +71,7 @@ export const projects: Translation<typeof source> = {
       one: 'Er is {count} open taak, die mee wordt opgeborgen.',
       other: 'Er zijn {count} open taken, die mee worden opgeborgen.',
     },
+    final: 'Een gearchiveerd project kan niet worden teruggehaald.',
     automations: 'De automatiseringen stoppen.',
     templates: {
       one: '{count} workflowsjabloon hoort erbij:',

@@ -74,6 +74,8 @@ export const tasks: Translation<typeof source> = {
   start: 'Beginnen',
   startAgent: 'Agent starten',
   startAgain: 'Opnieuw starten',
+  finishStepTitle: '‘{title}’ als klaar markeren?',
+  finishStepText: '‘{workflow}’ gaat meteen verder. Deze stap kan niet opnieuw worden geopend.',
   finish: 'Als klaar markeren',
   acceptResult: 'Resultaat accepteren',
   review: 'Beoordelen',

@@ -71,6 +71,7 @@ export const projects: Translation<typeof source> = {
       one: 'Tem {count} tarefa aberta, que é arquivada com ele.',
       other: 'Tem {count} tarefas abertas, que são arquivadas com ele.',
     },
+    final: 'Um projeto arquivado não pode ser recuperado.',
     automations: 'As suas automatizações param.',
     templates: {
       one: '{count} modelo de fluxo de trabalho pertence-lhe:',

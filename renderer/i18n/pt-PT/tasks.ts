@@ -74,6 +74,8 @@ export const tasks: Translation<typeof source> = {
   start: 'Começar',
   startAgent: 'Iniciar o agente',
   startAgain: 'Começar de novo',
+  finishStepTitle: 'Marcar «{title}» como feita?',
+  finishStepText: '«{workflow}» continua de imediato. Este passo não pode ser reaberto.',
   finish: 'Marcar como feita',
   acceptResult: 'Aceitar o resultado',
   review: 'Rever',

@@ -117,11 +117,11 @@ function Columns({
   const role = access.value?.access?.role;
   const mayMove = !offline && (role === 'manager' || role === 'editor');
 
-  const { confirm, dialog } = useMoveConfirmation();
+  const { confirm, dialog } = useMoveConfirmation(states);
   const move = useCallback(
     (card: Card, stateId: string) => {
-      if (card.stateId === stateId) return;
-      const stage = states.find(({ id }) => id === stateId)?.name ?? '';
+      const stage = states.find(({ id }) => id === stateId);
+      if (!stage || card.stateId === stateId) return;
       void store
         .move(card, stateId, (effects) => confirm({ ...effects, title: card.title, stage }))
         .then((fault) => {

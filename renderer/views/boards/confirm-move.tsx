@@ -6,14 +6,17 @@ import { PersonMark } from '../../parts/marks.tsx';
 import type { Step } from '../workflows/steps.ts';
 import css from './item.module.css';
 import type { MoveEffects } from './move-effects.ts';
+import type { BoardShape } from './requests.ts';
+
+type Stage = BoardShape['states'][number];
 
 interface Question extends MoveEffects {
   readonly title: string;
-  readonly stage: string;
+  readonly stage: Stage;
 }
 
-/** Asks before a move that skips or reopens a colleague's task. */
-export function useMoveConfirmation() {
+/** Asks before a move that runs on, finishes the item, or skips or reopens a colleague's task. */
+export function useMoveConfirmation(stages: readonly Stage[]) {
   const { t } = useTexts();
   const { userId } = useAccount();
   const [open, setOpen] = useState<Question | null>(null);
@@ -30,8 +33,8 @@ export function useMoveConfirmation() {
   }, []);
   const confirm = useCallback(
     (question: Question): Promise<boolean> => {
-      const { skipped, reopened } = question;
-      if ([...skipped, ...reopened].every(({ owner }) => owner.id === userId)) return Promise.resolve(true);
+      const staysThere = question.end.stateId === question.stage.id && !question.end.finishes;
+      if (staysThere && !touchesOthers(question, userId)) return Promise.resolve(true);
       if (!mounted.current) return Promise.resolve(false);
       answer.current(false);
       setOpen(question);
@@ -41,10 +44,22 @@ export function useMoveConfirmation() {
     },
     [userId],
   );
+  const textOf = (question: Question) => {
+    const { stage, end } = question;
+    const names = { stage: stage.name, end: stages.find(({ id }) => id === end.stateId)?.name ?? '' };
+    return [
+      end.stateId !== stage.id && t('boards.moveGoesOn', names),
+      end.finishes && t('boards.moveFinishes', names),
+      touchesOthers(question, userId) && t('boards.moveText'),
+    ]
+      .filter(Boolean)
+      .join(' ');
+  };
   const dialog = open && (
     <Confirmation
-      title={t('boards.moveTitle', { title: open.title, stage: open.stage })}
-      text={t('boards.moveText')}
+      title={t('boards.moveTitle', { title: open.title, stage: open.stage.name })}
+      text={textOf(open)}
+      critical={open.end.finishes}
       action={t('boards.move')}
       onConfirm={() => answer.current(true)}
       onClose={() => {
@@ -58,6 +73,9 @@ export function useMoveConfirmation() {
   );
   return { confirm, dialog };
 }
+
+const touchesOthers = ({ skipped, reopened }: MoveEffects, userId: string): boolean =>
+  [...skipped, ...reopened].some(({ owner }) => owner.id !== userId);
 
 function AffectedTasks({ label, steps }: { readonly label: string; readonly steps: readonly Step[] }) {
   if (steps.length === 0) return null;

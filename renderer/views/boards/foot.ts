@@ -1,5 +1,5 @@
 import type { StatusGroup } from '../../parts/status.tsx';
-import { taskStatusGroup } from '../../rules/tasks.ts';
+import { taskStatusGroup, withoutItem } from '../../rules/tasks.ts';
 import type { Card } from './requests.ts';
 
 interface Foot {
@@ -27,11 +27,4 @@ export function cardFoot({ title, completed, footerTask: task, owners }: Card, u
     person,
     waitsForMe: group === 'needs_someone' && person?.id === userId,
   };
-}
-
-/** Tasks are often named after their item, which stands above them already. */
-function withoutItem(task: string, item: string): string {
-  if (!task.endsWith(item)) return task;
-  const rest = task.slice(0, -item.length);
-  return /[:–—-]\s*$/.test(rest) ? rest.replace(/\s*[:–—-]\s*$/, '') || task : task;
 }

@@ -1,8 +1,10 @@
+import { runOn, type RunOn } from '../../../main/contracts/boards/board-rules.ts';
 import type { WorkflowBoardContext } from '../../../main/contracts/boards/responses.ts';
 import type { Step } from '../workflows/steps.ts';
 
-/** What moving an item does to its tasks. Work in progress is left alone. */
+/** Where a moved item ends up, and what that does to its tasks. Work in progress is left alone. */
 export interface MoveEffects {
+  readonly end: RunOn;
   readonly skipped: readonly Step[];
   readonly reopened: readonly Step[];
 }
@@ -16,12 +18,14 @@ export function moveEffects(
   stateId: string,
 ): MoveEffects {
   const indexOf = (id: string) => definition.states.findIndex((state) => state.id === id);
-  const target = indexOf(stateId);
+  const end = runOn(definition, stateId);
+  const target = indexOf(end.stateId);
   const placed = definition.nodes.flatMap((node) => {
     const step = steps.find(({ id }) => id === taskIds[node.id]);
     return step ? { step, isBefore: indexOf(node.stateId) < target } : [];
   });
   return {
+    end,
     skipped: placed
       .filter(({ step, isBefore }) => isBefore && UNSTARTED.includes(step.status))
       .map(({ step }) => step),

@@ -11,7 +11,11 @@ const card = (workflowId: string, stateId = 'new', completed = false) =>
 const STAGES = ['new', 'tasting', 'contract'];
 /** One task in each stage, named after it. */
 const FLOW = {
-  definition: { states: STAGES.map((id) => ({ id })), nodes: STAGES.map((id) => ({ id, stateId: id })) },
+  definition: {
+    states: STAGES.map((id) => ({ id })),
+    nodes: STAGES.map((id) => ({ id, stateId: id })),
+    edges: [],
+  },
   taskIds: Object.fromEntries(STAGES.map((id) => [id, id])),
 };
 const agree = () => Promise.resolve(true);

@@ -12,7 +12,7 @@ import { Select } from '../../parts/menu.tsx';
 import { SkeletonRows } from '../../parts/states.tsx';
 import { projectFaultText, useProjectCommand } from '../projects/commands.ts';
 import css from './dialogs.module.css';
-import { handoverItems, handoverOf, handsOver } from './successors.ts';
+import { handoverCounts, handoverItems, handoverOf, handsOver } from './successors.ts';
 
 /** Somebody who will work in the project no longer, or only look at it. */
 export interface Leaving {
@@ -32,12 +32,13 @@ interface HandOverProps {
 
 /** Shows what somebody leaves behind, and asks who takes it over. */
 export function HandOver({ project, leaving: { member, role }, onDone, onClose }: HandOverProps) {
-  const { t } = useTexts();
+  const { t, numbers } = useTexts();
   const { userId } = useAccount();
   const run = useProjectCommand();
   const { id: projectId, revision: expectedRevision, members } = project;
   const preview = useReading('projects.handoverPreview', { projectId, userId: member.id });
   const items = preview.value && handoverItems(preview.value);
+  const counts = preview.value && handoverCounts(preview.value);
   const successors = members.filter((other) => other.id !== member.id && !handsOver(other.role));
   const [chosen, choose] = useState<string | null>(null);
   const [single, setSingle] = useState<Readonly<Record<string, string>>>({});
@@ -76,7 +77,7 @@ export function HandOver({ project, leaving: { member, role }, onDone, onClose }
     <Dialog title={t('people.question', { action })} width={520} onClose={onClose}>
       {isLastManager ? (
         <DialogText>{t('projects.faults.failed_precondition')}</DialogText>
-      ) : !items ? (
+      ) : !items || !counts ? (
         preview.fault ? (
           <FaultLine>
             {projectFaultText(t, preview.fault)}{' '}
@@ -92,22 +93,27 @@ export function HandOver({ project, leaving: { member, role }, onDone, onClose }
       ) : (
         <>
           <div className={css.role}>
-            <span>{t('people.everythingTo', { count: items.length })}</span>
+            <span>{t('people.everythingTo', { count: counts.open + counts.finished })}</span>
             <Select label={t('people.successor')} value={everything} options={people} onChange={choose} />
           </div>
+          <p className={css.may}>
+            {t('people.counts', counts)}{' '}
+            {counts.finished > 0 && t(isMe ? 'people.yourCreditPasses' : 'people.creditPasses', { name })}
+          </p>
           <ul className={css.items}>
-            {items.slice(0, MAX_SINGLE).map(({ kind, id, title }) => (
-              <li key={`${kind}:${id}`}>
+            {items.slice(0, MAX_SINGLE).map(({ kind, ids, title }) => (
+              <li key={`${kind}:${ids[0]}`}>
                 <span>
                   {title}
+                  {ids.length > 1 && <small>× {numbers.format(ids.length)}</small>}
                   {kind === 'automation' && <small>{t('people.automation')}</small>}
                 </span>
                 <Select
                   look="quiet"
                   label={t('people.successorFor', { title })}
-                  value={single[id] ?? everything}
+                  value={single[ids[0]] ?? everything}
                   options={people}
-                  onChange={(value) => setSingle({ ...single, [id]: value })}
+                  onChange={(value) => setSingle({ ...single, [ids[0]]: value })}
                 />
               </li>
             ))}

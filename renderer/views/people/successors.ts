@@ -1,10 +1,12 @@
 import type { ProjectHandover } from '../../../main/contracts/product-api/projects/commands.ts';
 import type { ProjectHandoverPreview } from '../../../main/contracts/product-api/projects/members.ts';
 import type { ProjectRole } from '../../../main/contracts/product-api/projects/values.ts';
+import { withoutItem } from '../../rules/tasks.ts';
 
+/** One row of what changes hands: a task, an automation, or all equal steps of workflows. */
 interface Item {
   readonly kind: 'task' | 'automation';
-  readonly id: string;
+  readonly ids: readonly [string, ...string[]];
   readonly title: string;
 }
 
@@ -15,13 +17,28 @@ export function handsOver(role: ProjectRole | null): boolean {
 
 /** The items in one list, the tasks first. */
 export function handoverItems({ tasks, automations }: ProjectHandoverPreview): readonly Item[] {
+  const stepName = ({ title, workflowTitle }: (typeof tasks)[number]) =>
+    withoutItem(title, workflowTitle ?? '');
+  const groups = Map.groupBy(tasks, (task) => (task.workflowId === null ? task.id : ` ${stepName(task)}`));
   return [
-    ...tasks.map(({ id, title }) => ({ kind: 'task' as const, id, title })),
-    ...automations.map(({ id, title }) => ({ kind: 'automation' as const, id, title })),
+    ...[...groups.values()].flatMap(([first, ...others]): readonly Item[] => {
+      if (!first) return [];
+      const ids = [first.id, ...others.map(({ id }) => id)] as const;
+      return [{ kind: 'task', ids, title: others.length === 0 ? first.title : stepName(first) }];
+    }),
+    ...automations.map(({ id, title }): Item => ({ kind: 'automation', ids: [id], title })),
   ];
 }
 
-/** Only what goes to somebody else than the rest is named one by one. */
+/** How much of it is still to be done, and how much only keeps the name of whoever did it. */
+export function handoverCounts({ tasks, automations }: ProjectHandoverPreview) {
+  const finished = tasks.filter(
+    ({ status, archived }) => archived || status === 'completed' || status === 'cancelled',
+  ).length;
+  return { open: tasks.length + automations.length - finished, finished };
+}
+
+/** Only what goes to somebody else than the rest is named one by one, under the first id of its row. */
 export function handoverOf(
   items: readonly Item[],
   everything: string | null,
@@ -30,9 +47,9 @@ export function handoverOf(
   if (items.length === 0 || everything === null) return null;
   return {
     defaultRecipientId: everything,
-    assignments: items.flatMap(({ kind, id }) => {
-      const recipientId = single[id] ?? everything;
-      return recipientId === everything ? [] : [{ kind, id, recipientId }];
+    assignments: items.flatMap(({ kind, ids }) => {
+      const recipientId = single[ids[0]] ?? everything;
+      return recipientId === everything ? [] : ids.map((id) => ({ kind, id, recipientId }));
     }),
   };
 }

@@ -49,7 +49,7 @@ export function ArchiveProject({ project, onDone, onClose }: ArchiveProjectProps
     <Dialog title={t('projects.archive.question', { name })} width={520} onClose={onClose}>
       <DialogText>
         {counts.openTasks > 0 && t('projects.archive.tasks', { count: counts.openTasks })}{' '}
-        {t('projects.archive.automations')}
+        {t('projects.archive.automations')} {t('projects.archive.final')}
       </DialogText>
       {!value ? (
         fault ? (

@@ -1,3 +1,4 @@
+import { ListChecks } from 'lucide-react';
 import { useState, type ComponentProps, type RefObject } from 'react';
 import { useNow } from '../../data/now.ts';
 import { useTexts } from '../../i18n/context.tsx';
@@ -5,7 +6,7 @@ import { Empty, Failure, SkeletonRows } from '../../parts/states.tsx';
 import { localDay } from '../../rules/days.ts';
 import { faultText } from '../tasks/commands.ts';
 import { TaskList, type TaskListHandle } from '../tasks/list.tsx';
-import { QuickSteps, canBeQuick } from '../tasks/quick-steps.tsx';
+import { useQuickSteps } from '../tasks/quick-steps.tsx';
 import { EVERYTHING, sectionQueries, taskGroups } from '../tasks/scopes.ts';
 import { useTaskSections } from '../tasks/sections.ts';
 
@@ -20,6 +21,7 @@ interface ProjectTasksProps extends Pick<
 /** The open tasks of one project, in the groups of all tasks. */
 export function ProjectTasks({ projectId, list, ...handlers }: ProjectTasksProps) {
   const { t } = useTexts();
+  const { quick, question } = useQuickSteps(handlers.onOpen);
   const today = localDay(useNow());
   const [doneFolded, setDoneFolded] = useState(true);
   const queries = sectionQueries('open', EVERYTHING, today, doneFolded);
@@ -38,14 +40,11 @@ export function ProjectTasks({ projectId, list, ...handlers }: ProjectTasksProps
     return <Failure title={t('tasks.listFailed')} text={faultText(t, fault)} onRetry={sections.reload} />;
   }
   if (isEmpty && states.some(({ loading }) => loading)) return <SkeletonRows count={8} />;
-  if (isEmpty) return <Empty small title={t('tasks.empty.open')} />;
+  if (isEmpty) return <Empty small icon={ListChecks} title={t('tasks.empty.open')} />;
   return (
-    <TaskList
-      ref={list}
-      label={t('projects.part.tasks')}
-      groups={groups}
-      quick={(task) => canBeQuick(task) && <QuickSteps task={task} onOpen={handlers.onOpen} />}
-      {...handlers}
-    />
+    <>
+      <TaskList ref={list} label={t('projects.part.tasks')} groups={groups} quick={quick} {...handlers} />
+      {question}
+    </>
   );
 }

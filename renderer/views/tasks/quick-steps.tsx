@@ -1,9 +1,11 @@
 import { Check, Play, type LucideIcon } from 'lucide-react';
+import { useState } from 'react';
 import { useTexts } from '../../i18n/context.tsx';
 import type { PlainTextKey } from '../../i18n/texts.ts';
 import { IconButton } from '../../parts/button.tsx';
+import { Confirmation } from '../../parts/dialog.tsx';
 import { useWaysOut } from '../boards/ways-out.tsx';
-import { useTaskSteps } from './commands.ts';
+import { useTaskSteps, type TaskSteps } from './commands.ts';
 import { may, type Task } from './task.ts';
 
 interface QuickStep {
@@ -22,23 +24,48 @@ function quickSteps(task: Task): readonly QuickStep[] {
   return task.execution === 'user' ? STEPS.filter(({ kind }) => may(task, kind)) : [];
 }
 
-export function canBeQuick(task: Task): boolean {
-  return quickSteps(task).length > 0;
+/** The steps of a list's rows. The question before a final one outlives the pointer's stay on its row. */
+export function useQuickSteps(onOpen: (task: Task) => void) {
+  const { t } = useTexts();
+  const steps = useTaskSteps();
+  const [asked, ask] = useState<Task | null>(null);
+  return {
+    quick: (task: Task) =>
+      quickSteps(task).length > 0 && <QuickSteps task={task} steps={steps} onOpen={onOpen} onAsk={ask} />,
+    question: asked && (
+      <Confirmation
+        title={t('tasks.finishStepTitle', { title: asked.title })}
+        text={t('tasks.finishStepText', { workflow: asked.workflowTitle ?? '' })}
+        action={t('tasks.finish')}
+        onConfirm={() => steps.run(stepOf(asked, 'complete'))}
+        onClose={() => ask(null)}
+      />
+    ),
+  };
 }
+
+const stepOf = ({ id, revision }: Task, kind: QuickStep['kind']) => ({
+  kind,
+  taskId: id,
+  expectedRevision: revision,
+});
 
 interface QuickStepsProps {
   readonly task: Task;
+  readonly steps: TaskSteps;
   readonly onOpen: (task: Task) => void;
+  readonly onAsk: (task: Task) => void;
 }
 
-export function QuickSteps({ task, onOpen }: QuickStepsProps) {
+function QuickSteps({ task, steps, onOpen, onAsk }: QuickStepsProps) {
   const { t } = useTexts();
-  const steps = useTaskSteps();
   const ways = useWaysOut(task);
   const run = (kind: QuickStep['kind']) => {
     // Who finishes a deciding task says how the work goes on, which only its panel asks.
     if (kind === 'complete' && ways?.length !== 0) onOpen(task);
-    else void steps.runAndTell({ kind, taskId: task.id, expectedRevision: task.revision });
+    // No board's step can be reopened.
+    else if (kind === 'complete' && task.workflowBoard) onAsk(task);
+    else void steps.runAndTell(stepOf(task, kind));
   };
   return quickSteps(task).map(({ kind, icon: Icon, label }) => (
     <IconButton

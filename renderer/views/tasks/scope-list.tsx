@@ -8,7 +8,7 @@ import { localDay } from '../../rules/days.ts';
 import { faultText } from './commands.ts';
 import { TaskList, type TaskListHandle } from './list.tsx';
 import { isNarrowed, sectionQueries, taskGroups, type Narrowing, type Scope } from './scopes.ts';
-import { QuickSteps, canBeQuick } from './quick-steps.tsx';
+import { useQuickSteps } from './quick-steps.tsx';
 import { useTaskSections } from './sections.ts';
 import type { useTaskPanel } from './use-task-panel.tsx';
 
@@ -23,6 +23,7 @@ interface ScopeListProps {
 
 export function ScopeList({ scope, narrowing, list, panel, onClear, onNew }: ScopeListProps) {
   const { t } = useTexts();
+  const { quick, question } = useQuickSteps(panel.open);
   const today = localDay(useNow());
   const [doneFolded, setDoneFolded] = useState(true);
   const asked = useDelayed(narrowing, 120);
@@ -66,15 +67,18 @@ export function ScopeList({ scope, narrowing, list, panel, onClear, onNew }: Sco
     );
   }
   return (
-    <TaskList
-      ref={list}
-      label={t('tasks.title')}
-      groups={groups}
-      openId={panel.openId}
-      onOpen={panel.open}
-      onEnter={panel.enter}
-      onEscape={panel.close}
-      quick={(task) => canBeQuick(task) && <QuickSteps task={task} onOpen={panel.open} />}
-    />
+    <>
+      <TaskList
+        ref={list}
+        label={t('tasks.title')}
+        groups={groups}
+        openId={panel.openId}
+        onOpen={panel.open}
+        onEnter={panel.enter}
+        onEscape={panel.close}
+        quick={quick}
+      />
+      {question}
+    </>
   );
 }

@@ -1,6 +1,6 @@
 import { Columns3, Network, Plus, Tags, UserRound } from 'lucide-react';
 import { useCallback, useMemo, useState, type ReactNode } from 'react';
-import { stageLook } from '../../../main/contracts/boards/board-rules.ts';
+import { runOn, stageLook } from '../../../main/contracts/boards/board-rules.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import type { Translate } from '../../i18n/texts.ts';
 import { Button } from '../../parts/button.tsx';
@@ -12,7 +12,7 @@ import { AgentMark } from '../../parts/marks.tsx';
 import { useNarrow } from '../../parts/narrow.ts';
 import { StageIcon } from '../../parts/stage.tsx';
 import { Empty } from '../../parts/states.tsx';
-import { MAX_STAGES, addStage, boardOf, changeBoard } from './board.ts';
+import { MAX_STAGES, addStage, boardOf, changeBoard, type Board } from './board.ts';
 import { ConflictNote } from './conflict.tsx';
 import type { Step, WorkflowTemplate } from './content.ts';
 import { ItemFieldsDialog } from './item-fields.tsx';
@@ -60,7 +60,10 @@ export function WorkflowTemplateEditor({ branchId, stepId, onStep, onCopied }: W
             onClick={() => setLayer({ stageId: stage.id })}
           >
             <StageIcon look={stageLook(stage, board)} />
-            <span>{stage.name}</span>
+            <span>
+              {stage.name}
+              <PassingNote board={board} stageId={stage.id} />
+            </span>
           </button>,
         ]),
       ),
@@ -170,6 +173,14 @@ export function WorkflowTemplateEditor({ branchId, stepId, onStep, onCopied }: W
       )}
     </div>
   );
+}
+
+/** Says of a stage without tasks that nothing waits there. */
+function PassingNote({ board, stageId }: { readonly board: Board; readonly stageId: string }) {
+  const { t } = useTexts();
+  const end = runOn(board, stageId);
+  if (end.stateId !== stageId) return <small>{t('templates.runsThrough')}</small>;
+  return end.finishes && <small>{t('templates.endsHere')}</small>;
 }
 
 function faceOf({ title, execution }: Step, t: Translate): TaskFace {
