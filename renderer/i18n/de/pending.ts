@@ -7,6 +7,7 @@ export const pending: Translation<typeof source> = {
     questions: 'Fragen und Freigaben',
     reviews: 'Prüfungen',
     failures: 'Fehlgeschlagen',
+    turns: 'Sie sind dran',
     shares: 'Mit Ihnen geteilt',
   },
   empty: 'Nichts wartet auf Sie',

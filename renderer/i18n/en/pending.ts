@@ -4,6 +4,7 @@ export const pending = {
     questions: 'Questions and approvals',
     reviews: 'Reviews',
     failures: 'Failures',
+    turns: 'Your turn',
     shares: 'Shared with you',
   },
   empty: 'Nothing is waiting for you',

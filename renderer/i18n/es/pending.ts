@@ -7,6 +7,7 @@ export const pending: Translation<typeof source> = {
     questions: 'Preguntas y aprobaciones',
     reviews: 'Revisiones',
     failures: 'Fallos',
+    turns: 'Te toca a ti',
     shares: 'Compartido contigo',
   },
   empty: 'Nada te espera',

@@ -7,6 +7,7 @@ export const pending: Translation<typeof source> = {
     questions: 'Questions et approbations',
     reviews: 'Relectures',
     failures: 'Échecs',
+    turns: 'À vous',
     shares: 'Partagé avec vous',
   },
   empty: 'Rien ne vous attend',

@@ -7,6 +7,7 @@ export const pending: Translation<typeof source> = {
     questions: 'Vragen en goedkeuringen',
     reviews: 'Beoordelingen',
     failures: 'Mislukt',
+    turns: 'Jouw beurt',
     shares: 'Met jou gedeeld',
   },
   empty: 'Niets wacht op jou',

@@ -7,6 +7,7 @@ export const pending: Translation<typeof source> = {
     questions: 'Perguntas e aprovações',
     reviews: 'Revisões',
     failures: 'Falhas',
+    turns: 'É a sua vez',
     shares: 'Partilhado consigo',
   },
   empty: 'Nada espera por si',

@@ -16,28 +16,21 @@ import type { LibraryItem, Share } from './items.ts';
 import css from './library.module.css';
 import { useOffers } from './shares.ts';
 
-interface ReceivedSharesProps {
-  readonly type: LibraryComponentType | null;
-  /** Replaces the look of the shelf's card. */
-  readonly className?: string | undefined;
-  readonly onOpen: (item: Pick<LibraryItem, 'id' | 'componentType'>) => void;
-}
+type OpenItem = (item: Pick<LibraryItem, 'id' | 'componentType'>) => void;
 
-/** What colleagues offer and nobody has answered yet. */
-export function ReceivedShares({ type, className = css.received, onOpen }: ReceivedSharesProps) {
-  const { t } = useTexts();
-  const offline = useIsOffline();
+/** Answers offers. Its question about a template that the member has already shows until it is answered. */
+export function useOfferAnswers(onOpen: OpenItem) {
   const toast = useToast();
   const execute = useLibraryCommand();
-  const offers = useOffers();
   const repair = useRepair();
   const [working, setWorking] = useState<string | null>(null);
   const [choosing, setChoosing] = useState<Share | null>(null);
-  const waiting = offers.filter(({ sharedComponentType }) => type === null || sharedComponentType === type);
   const isShown = useIsShown();
-  // An answered offer takes its buttons with it.
-  useEffect(catchFocus, [waiting.length]);
-  if (waiting.length === 0 && !choosing) return null;
+  const open = (value: LibraryItem | Share) => {
+    if ('componentType' in value) onOpen(value);
+    else if (value.sharedComponentType)
+      onOpen({ id: value.branchId, componentType: value.sharedComponentType });
+  };
   const answer = async (share: Share, kind: 'accept_share' | 'ignore_share') => {
     if (working !== null) return;
     setWorking(share.id);
@@ -52,43 +45,79 @@ export function ReceivedShares({ type, className = css.received, onOpen }: Recei
     if (fault) toast({ tone: 'critical', text: fault });
     else if (kind === 'accept_share' && value && isShown()) open(value);
   };
-  const open = (value: LibraryItem | Share) => {
-    if ('componentType' in value) onOpen(value);
-    else if (value.sharedComponentType)
-      onOpen({ id: value.branchId, componentType: value.sharedComponentType });
+  return {
+    working,
+    accept: (share: Share) =>
+      share.family && share.family.matches.length > 0
+        ? setChoosing(share)
+        : void answer(share, 'accept_share'),
+    decline: (share: Share) => void answer(share, 'ignore_share'),
+    question: choosing && <KnownTemplate share={choosing} onDone={open} onClose={() => setChoosing(null)} />,
   };
+}
+
+interface OfferButtonsProps {
+  readonly share: Share;
+  readonly answers: ReturnType<typeof useOfferAnswers>;
+  /** Where a list's keys stop at the offer. */
+  readonly tabIndex?: number;
+}
+
+export function OfferButtons({ share, answers, tabIndex }: OfferButtonsProps) {
+  const { t } = useTexts();
+  const offline = useIsOffline();
   return (
-    <section className={className}>
+    <>
+      <Button
+        small
+        data-row
+        tabIndex={tabIndex}
+        off={offline}
+        working={answers.working === share.id}
+        onClick={() => answers.accept(share)}
+      >
+        {t('tasks.accept')}
+      </Button>
+      <Button small look="quiet" off={offline} onClick={() => answers.decline(share)}>
+        {t('tasks.decline')}
+      </Button>
+    </>
+  );
+}
+
+interface ReceivedSharesProps {
+  readonly type: LibraryComponentType | null;
+  readonly onOpen: OpenItem;
+}
+
+/** What colleagues offer and nobody has answered yet. */
+export function ReceivedShares({ type, onOpen }: ReceivedSharesProps) {
+  const { t } = useTexts();
+  const answers = useOfferAnswers(onOpen);
+  const waiting = useOffers().filter(
+    ({ sharedComponentType }) => type === null || sharedComponentType === type,
+  );
+  // An answered offer takes its buttons with it.
+  useEffect(catchFocus, [waiting.length]);
+  if (waiting.length === 0) return answers.question;
+  return (
+    <section className={css.received}>
       <h2 className={css.kind}>{t('library.received')}</h2>
       <ul>
         {waiting.map((share) => (
-          <li key={share.id} aria-busy={working === share.id}>
+          <li key={share.id} aria-busy={answers.working === share.id}>
             <PersonMark person={share.sender} size={22} />
             <p>
               <b>{share.title}</b>
               <small>{t('library.from', { name: share.sender.name })}</small>
             </p>
             <span className={css.answers}>
-              <Button
-                small
-                off={offline}
-                working={working === share.id}
-                onClick={() =>
-                  share.family && share.family.matches.length > 0
-                    ? setChoosing(share)
-                    : void answer(share, 'accept_share')
-                }
-              >
-                {t('tasks.accept')}
-              </Button>
-              <Button small look="quiet" off={offline} onClick={() => void answer(share, 'ignore_share')}>
-                {t('tasks.decline')}
-              </Button>
+              <OfferButtons share={share} answers={answers} />
             </span>
           </li>
         ))}
       </ul>
-      {choosing && <KnownTemplate share={choosing} onDone={open} onClose={() => setChoosing(null)} />}
+      {answers.question}
     </section>
   );
 }

@@ -7,7 +7,7 @@ import {
   SquareCheck,
   type LucideIcon,
 } from 'lucide-react';
-import { useEffect, useMemo, useState, type KeyboardEvent } from 'react';
+import { useEffect, useMemo, useState, type KeyboardEvent, type ReactNode } from 'react';
 import { Virtualizer } from 'virtua';
 import type { LibraryComponentType } from '../../../main/contracts/product-api/primitives/enumerations.ts';
 import { useAccount } from '../../app/account.tsx';
@@ -59,6 +59,7 @@ export function Shelf({ type, openId, onOpen, onNew, onAddSkill }: ShelfProps) {
     if (more && !loading && !fault) readMore();
   }, [more, loading, fault, readMore]);
   const lines = useMemo(() => shelfLines(items, search, locale), [items, search, locale]);
+  const offers = <ReceivedShares type={shown} onOpen={onOpen} />;
   const newKinds = KINDS.filter((kind): kind is NewKind => kind !== 'skill' && (type ?? kind) === kind);
   return (
     <div className={css.shelf} data-region tabIndex={-1}>
@@ -114,13 +115,13 @@ export function Shelf({ type, openId, onOpen, onNew, onAddSkill }: ShelfProps) {
           ))
         )}
       </div>
-      <ReceivedShares type={shown} onOpen={onOpen} />
+      {lines.length === 0 && offers}
       {first && fault ? (
         <Failure title={t('library.listFailed')} text={boardFaultText(t, fault)} onRetry={reload} />
       ) : first ? (
         <SkeletonRows count={8} />
       ) : lines.length > 0 ? (
-        <ShelfList lines={lines} openId={openId} onOpen={onOpen} />
+        <ShelfList above={offers} lines={lines} openId={openId} onOpen={onOpen} />
       ) : search.trim() === '' ? (
         <Empty
           small
@@ -145,21 +146,20 @@ export function Shelf({ type, openId, onOpen, onNew, onAddSkill }: ShelfProps) {
 }
 
 interface ShelfListProps extends Pick<ShelfProps, 'openId' | 'onOpen'> {
+  /** Scrolls with the list. */
+  readonly above: ReactNode;
   readonly lines: readonly ShelfLine[];
 }
 
-function ShelfList({ lines, openId, onOpen }: ShelfListProps) {
+function ShelfList({ above, lines: items, openId, onOpen }: ShelfListProps) {
   const { t } = useTexts();
+  const lines = useMemo(() => [{ key: 'above', kind: 'above' } as const, ...items], [items]);
   const keys = useMemo(() => lines.map(({ key }) => key), [lines]);
   const { list, virtual, active: last, focusAt, onFocus } = useVirtualFocus(keys);
   const isItem = (place: number) => lines[place]?.kind === 'item';
   const opened = lines.findIndex(({ key }) => key === openId);
-  const active = isItem(last)
-    ? last
-    : Math.max(
-        opened,
-        lines.findIndex(({ kind }) => kind === 'item'),
-      );
+  const firstItem = lines.findIndex(({ kind }) => kind === 'item');
+  const active = isItem(last) ? last : Math.max(opened, firstItem);
   const onKeyDown = (event: KeyboardEvent) => {
     const step = { ArrowDown: 1, ArrowUp: -1, Home: 1, End: -1 }[event.key];
     if (step === undefined || event.ctrlKey || event.metaKey || event.altKey) return;
@@ -167,7 +167,7 @@ function ShelfList({ lines, openId, onOpen }: ShelfListProps) {
     let place = event.key === 'Home' ? 0 : event.key === 'End' ? lines.length - 1 : active + step;
     while (place > 0 && place < lines.length && !isItem(place)) place += step;
     if (isItem(place)) focusAt(place);
-    else if (event.key === 'Home') focusAt(1);
+    else if (event.key === 'Home') focusAt(firstItem);
   };
   return (
     <div
@@ -178,10 +178,12 @@ function ShelfList({ lines, openId, onOpen }: ShelfListProps) {
       onFocus={onFocus}
       onKeyDown={onKeyDown}
     >
-      <Virtualizer ref={virtual} as="ul" item="li" itemSize={52} keepMounted={[active]}>
+      <Virtualizer ref={virtual} as="ul" item="li" itemSize={52} keepMounted={[0, active]}>
         {lines.map((line, place) => (
           <div key={line.key} data-key={line.key}>
-            {line.kind === 'head' ? (
+            {line.kind === 'above' ? (
+              above
+            ) : line.kind === 'head' ? (
               <h2 className={css.kind}>{t(`library.kinds.${line.type}`)}</h2>
             ) : (
               <ShelfRow

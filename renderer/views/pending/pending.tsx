@@ -1,4 +1,6 @@
-import { useEffect, useMemo, useRef } from 'react';
+import { Gift } from 'lucide-react';
+import { useEffect, useRef } from 'react';
+import { useAccount } from '../../app/account.tsx';
 import { OfflineNotice } from '../../app/offline.tsx';
 import { useNavigation } from '../../app/route.tsx';
 import { useKeptState } from '../../data/kept.tsx';
@@ -6,18 +8,22 @@ import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { catchFocus } from '../../parts/focus.ts';
 import { ViewFrame } from '../../parts/frame.tsx';
+import { PersonMark } from '../../parts/marks.tsx';
 import { Empty, Failure, SkeletonRows } from '../../parts/states.tsx';
-import { WaitingChats } from '../chats/list/waiting-chats.tsx';
 import { usePendingChats } from '../chats/state/context.tsx';
 import type { Chosen } from '../library/item-bar.tsx';
-import { ReceivedShares } from '../library/received.tsx';
+import { OfferButtons, useOfferAnswers } from '../library/received.tsx';
 import { useOffers } from '../library/shares.ts';
-import { faultText } from '../tasks/commands.ts';
+import { CloudButton } from '../tasks/cloud-button.tsx';
+import { faultText, useTaskSteps } from '../tasks/commands.ts';
+import type { OtherItem } from '../tasks/list-items.ts';
 import { TaskList, type TaskListHandle } from '../tasks/list.tsx';
+import { OtherRow } from '../tasks/row.tsx';
 import { useTaskSections } from '../tasks/sections.ts';
+import type { Task } from '../tasks/task.ts';
 import { useTaskPanel } from '../tasks/use-task-panel.tsx';
 import { Answer } from './answer.tsx';
-import css from './pending.module.css';
+import { ChatRow } from './chat-row.tsx';
 import { WAITING, WAITING_GROUPS, waitingTasks } from './waiting.ts';
 
 export default function Pending() {
@@ -26,15 +32,39 @@ export default function Pending() {
   const list = useRef<TaskListHandle>(null);
   const panel = useTaskPanel('pending', list);
   const { sections, states } = useTaskSections(WAITING);
-  const groups = useMemo(
-    () =>
-      WAITING_GROUPS.map((id) => ({
-        id,
-        label: t(`pending.groups.${id}`),
-        tasks: waitingTasks(states, id),
-      })).filter(({ tasks }) => tasks.length > 0),
-    [states, t],
-  );
+  const { userId } = useAccount();
+  const chats = usePendingChats();
+  const offers = useOffers();
+  const [, showInLibrary] = useKeptState<Chosen | null>('library:all', () => null);
+  const answers = useOfferAnswers(({ id, componentType }) => {
+    showInLibrary({ id, componentType });
+    go({ view: 'library' });
+  });
+  const others: Partial<Record<(typeof WAITING_GROUPS)[number], readonly OtherItem[]>> = {
+    questions: chats.map((chat) => ({
+      key: `chat:${chat[0]}`,
+      show: (tabIndex) => <ChatRow chat={chat} tabIndex={tabIndex} />,
+    })),
+    shares: offers.map((share) => ({
+      key: `offer:${share.id}`,
+      show: (tabIndex) => (
+        <OtherRow
+          icon={<Gift size={16} strokeWidth={1.75} aria-hidden="true" />}
+          title={share.title}
+          place={t('library.from', { name: share.sender.name })}
+          action={<OfferButtons share={share} answers={answers} tabIndex={tabIndex} />}
+          end={<PersonMark person={share.sender} />}
+          tabIndex={tabIndex}
+        />
+      ),
+    })),
+  };
+  const groups = WAITING_GROUPS.map((id) => ({
+    id,
+    label: t(`pending.groups.${id}`),
+    others: others[id] ?? [],
+    ...waitingTasks(states, id, userId),
+  })).filter((group) => group.tasks.length + group.others.length > 0);
   // What waits longest is on the last page.
   useEffect(() => {
     for (const { id, more, loading, fault } of states) if (more && !loading && !fault) sections.readMore(id);
@@ -46,13 +76,6 @@ export default function Pending() {
     return hasRows ? catchFocus : undefined;
   }, [hasRows]);
 
-  const chatsWait = usePendingChats().length > 0;
-  const offersWait = useOffers().length > 0;
-  const [, showInLibrary] = useKeptState<Chosen | null>('library:all', () => null);
-  const openOffer = ({ id, componentType }: Chosen) => {
-    showInLibrary({ id, componentType });
-    go({ view: 'library' });
-  };
   const fault = states.find((state) => state.fault)?.fault;
   const content = hasRows ? (
     <TaskList
@@ -63,13 +86,19 @@ export default function Pending() {
       onOpen={panel.open}
       onEnter={panel.enter}
       onEscape={panel.close}
-      action={(task) => <Answer task={task} onOpen={panel.open} />}
+      action={(task) =>
+        task.status === 'not_started' && task.assignmentStatus !== 'pending' ? (
+          <Begin task={task} onOpen={panel.open} />
+        ) : (
+          <Answer task={task} onOpen={panel.open} />
+        )
+      }
     />
   ) : fault && fault !== 'saved' ? (
     <Failure title={t('tasks.listFailed')} text={faultText(t, fault)} onRetry={sections.reload} />
   ) : states.some(({ loading }) => loading) ? (
     <SkeletonRows count={6} />
-  ) : chatsWait || offersWait ? null : (
+  ) : (
     <Empty
       title={t('pending.empty')}
       text={t('pending.emptyText')}
@@ -78,11 +107,26 @@ export default function Pending() {
   );
   return (
     <ViewFrame title={t('pending.title')} strip={<OfflineNotice />} detail={panel.panel}>
-      <div className={css.lists}>
-        <WaitingChats />
-        <ReceivedShares type={null} className={css.offers} onOpen={openOffer} />
-        {content && <div className={css.tasks}>{content}</div>}
-      </div>
+      {content}
+      {answers.question}
     </ViewFrame>
+  );
+}
+
+/** Whoever begins a step wants to see what it asks for. */
+function Begin({ task, onOpen }: { readonly task: Task; readonly onOpen: (task: Task) => void }) {
+  const { t } = useTexts();
+  const steps = useTaskSteps();
+  return (
+    <CloudButton
+      small
+      working={steps.working !== null}
+      onClick={() => {
+        onOpen(task);
+        void steps.runAndTell({ kind: 'start', taskId: task.id, expectedRevision: task.revision });
+      }}
+    >
+      {t('tasks.start')}
+    </CloudButton>
   );
 }

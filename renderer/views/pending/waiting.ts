@@ -1,9 +1,11 @@
 import { useState, useSyncExternalStore } from 'react';
+import { useAccount } from '../../app/account.tsx';
 import { useRuntime } from '../../data/context.tsx';
+import { withoutItem } from '../../rules/tasks.ts';
 import { usePendingChats } from '../chats/state/context.tsx';
 import { useOffers } from '../library/shares.ts';
 import { TaskSections, type SectionQuery, type SectionState } from '../tasks/sections.ts';
-import type { Task } from '../tasks/task.ts';
+import { may, type Task } from '../tasks/task.ts';
 
 const EVERYTHING: Pick<SectionQuery['query'], 'search' | 'filters'> = {
   search: '',
@@ -14,32 +16,83 @@ const PAGE = 100;
 /** Everything that waits for the member. */
 export const WAITING: readonly SectionQuery[] = [
   { id: 'alerts', query: { ...EVERYTHING, status: 'alerts', alertKind: 'needs_me', limit: PAGE } },
+  {
+    id: 'turns',
+    query: {
+      ...EVERYTHING,
+      filters: { ...EVERYTHING.filters, taskStatus: 'not_started' },
+      status: 'open',
+      mine: true,
+      limit: PAGE,
+    },
+  },
   { id: 'received', query: { ...EVERYTHING, status: 'shared_received', limit: PAGE } },
 ];
 
-export const WAITING_GROUPS = ['questions', 'reviews', 'failures', 'shares'] as const;
+export const WAITING_GROUPS = ['questions', 'reviews', 'failures', 'turns', 'shares'] as const;
 type WaitingGroup = (typeof WAITING_GROUPS)[number];
 
-/** The lists come newest first; who waits longest is served first. */
-export function waitingTasks(states: readonly SectionState[], group: WaitingGroup): readonly Task[] {
-  const tasks = states.find(({ id }) => id === (group === 'shares' ? 'received' : 'alerts'))?.tasks ?? [];
-  return tasks.filter((task) => groupOf(task) === group).toReversed();
+interface WaitingTasks {
+  readonly tasks: readonly Task[];
+  /** How many equal steps of one board share the row of a task. */
+  readonly equal: ReadonlyMap<string, number>;
 }
 
-function groupOf(task: Task): WaitingGroup | null {
+const SECTION_OF: Readonly<Partial<Record<WaitingGroup, string>>> = { turns: 'turns', shares: 'received' };
+const ALL_DIFFERENT: ReadonlyMap<string, number> = new Map();
+
+export function waitingTasks(
+  states: readonly SectionState[],
+  group: WaitingGroup,
+  userId: string,
+): WaitingTasks {
+  const section = states.find(({ id }) => id === (SECTION_OF[group] ?? 'alerts'));
+  const tasks = (section?.tasks ?? []).filter((task) => groupOf(task, userId) === group);
+  // These come in the order in which they are due.
+  if (group === 'turns') return sharedRows(tasks);
+  // The other lists come newest first; who waits longest is served first.
+  return { tasks: tasks.toReversed(), equal: ALL_DIFFERENT };
+}
+
+function groupOf(task: Task, userId: string): WaitingGroup | null {
   if (task.assignmentStatus === 'pending') return 'shares';
   if (task.status === 'error') return 'failures';
+  if (task.status === 'not_started') return isTurnOf(task, userId) ? 'turns' : null;
   if (task.status !== 'needs_attention') return null;
   return task.attentionKind === 'review' ? 'reviews' : 'questions';
+}
+
+/** A workflow has got to a step that its owner does themselves. */
+function isTurnOf(task: Task, userId: string): boolean {
+  return (
+    task.workflowId !== null && task.execution === 'user' && task.owner.id === userId && may(task, 'start')
+  );
+}
+
+function sharedRows(tasks: readonly Task[]): WaitingTasks {
+  const rows = Map.groupBy(
+    tasks,
+    ({ id, workflowBoard, projectId, templateFamilyId, title, workflowTitle }) =>
+      workflowBoard ? [projectId, templateFamilyId, withoutItem(title, workflowTitle ?? '')].join('\n') : id,
+  );
+  const firsts = [...rows.values()].flatMap((row) => (row[0] ? [[row[0], row.length] as const] : []));
+  return {
+    tasks: firsts.map(([task]) => task),
+    equal: new Map(firsts.map(([{ id }, count]) => [id, count])),
+  };
 }
 
 /** The number that the navigation shows; it follows every change. */
 export function useWaitingCount(): number {
   const { readings } = useRuntime();
   const [sections] = useState(() => new TaskSections(readings, WAITING));
+  const { userId } = useAccount();
   const inChats = usePendingChats().reduce((count, [, waits]) => count + waits.length, 0);
   const inTasks = useSyncExternalStore(sections.subscribe, () =>
-    WAITING_GROUPS.reduce((count, group) => count + waitingTasks(sections.get(), group).length, 0),
+    WAITING_GROUPS.reduce(
+      (count, group) => count + waitingTasks(sections.get(), group, userId).tasks.length,
+      0,
+    ),
   );
   return inChats + inTasks + useOffers().length;
 }

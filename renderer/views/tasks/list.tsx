@@ -76,12 +76,15 @@ export function TaskList({
             {item.kind === 'task' ? (
               <TaskRow
                 task={item.task}
+                equal={item.group.equal?.get(item.task.id)}
                 open={item.task.id === openId}
                 tabIndex={index === active ? 0 : -1}
                 action={action?.(item.task)}
                 quick={quick && (() => quick(item.task))}
                 onOpen={() => (item.task.id === openId ? onEnter() : onOpen(item.task))}
               />
+            ) : item.kind === 'other' ? (
+              item.other.show(index === active ? 0 : -1)
             ) : item.kind === 'head' ? (
               <GroupHead group={item.group} tabIndex={index === active ? 0 : -1} />
             ) : (
@@ -96,13 +99,14 @@ export function TaskList({
 
 function GroupHead({ group, tabIndex }: { readonly group: TaskGroup; readonly tabIndex: number }) {
   const { numbers } = useTexts();
-  const { label, tasks, more, folded, onFold } = group;
+  const { label, tasks, others = [], more, folded, onFold } = group;
+  const count = tasks.length + others.length;
   const words = (
     <>
       {label}
-      {tasks.length > 0 && (
+      {count > 0 && (
         <span className={css.count}>
-          {numbers.format(tasks.length)}
+          {numbers.format(count)}
           {more && '+'}
         </span>
       )}

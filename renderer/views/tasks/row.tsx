@@ -7,7 +7,7 @@ import { PersonMark } from '../../parts/marks.tsx';
 import shared from '../../parts/row.module.css';
 import { PriorityIcon, StatusIcon } from '../../parts/status.tsx';
 import { dayText, localDay } from '../../rules/days.ts';
-import { shownStatus } from '../../rules/tasks.ts';
+import { shownStatus, withoutItem } from '../../rules/tasks.ts';
 import css from './row.module.css';
 import { isOverdue, statusGroup, type Task } from './task.ts';
 import { placeText, useTaskProject } from './use-project.ts';
@@ -15,6 +15,8 @@ import { placeText, useTaskProject } from './use-project.ts';
 interface TaskRowProps {
   readonly task: Task;
   readonly open?: boolean;
+  /** How many equal steps of other items the row stands for as well. */
+  readonly equal?: number | undefined;
   /** Stands in the row and answers there; the rest of the row opens the task. */
   readonly action?: ReactNode;
   /** Takes the place of the facts while the mouse is over the row; the panel has the same for the keyboard. */
@@ -29,6 +31,7 @@ interface TaskRowProps {
 export function TaskRow({
   task,
   open = false,
+  equal = 1,
   action,
   quick,
   roomy = false,
@@ -36,7 +39,7 @@ export function TaskRow({
   ref,
   onOpen,
 }: TaskRowProps) {
-  const { t } = useTexts();
+  const { t, numbers } = useTexts();
   const id = useId();
   const workflow = `${id}workflow`;
   const due = `${id}due`;
@@ -45,7 +48,8 @@ export function TaskRow({
   const project = useTaskProject(task);
   // A project's own page need not repeat its name in every row.
   const isOwnPage = useNavigation().route.projectId === project?.id;
-  const place = placeText(isOwnPage ? null : project?.name, task.workflowTitle);
+  const title = equal > 1 ? withoutItem(task.title, task.workflowTitle ?? '') : task.title;
+  const place = placeText(isOwnPage ? null : project?.name, equal > 1 ? null : task.workflowTitle);
   const [hovered, setHovered] = useState(false);
   const steps = hovered && quick?.();
   return (
@@ -74,9 +78,10 @@ export function TaskRow({
         <span className={css.icon}>
           <StatusIcon status={shown.status} label={t(shown.label)} />
         </span>
-        <span className={css.title} title={task.title}>
-          {task.title}
+        <span className={css.title} title={title}>
+          {title}
         </span>
+        {equal > 1 && <span className={css.equal}>× {numbers.format(equal)}</span>}
       </button>
       <span id={workflow} className={css.workflow} title={place}>
         {place}
@@ -87,6 +92,55 @@ export function TaskRow({
       </span>
       <DueDate id={due} task={task} />
       <PersonMark person={task.owner} />
+    </div>
+  );
+}
+
+interface OtherRowProps {
+  readonly icon: ReactNode;
+  readonly title: string;
+  readonly place: string;
+  readonly action?: ReactNode;
+  /** Stands where a task has its owner. */
+  readonly end: ReactNode;
+  readonly tabIndex: number;
+  /** Without it the keys stop at the row's own `data-row`. */
+  readonly onOpen?: () => void;
+}
+
+/** What stands between tasks and is none. */
+export function OtherRow({ icon, title, place, action, end, tabIndex, onOpen }: OtherRowProps) {
+  const words = (
+    <>
+      <span className={css.icon}>{icon}</span>
+      <span className={css.title} title={title}>
+        {title}
+      </span>
+    </>
+  );
+  return (
+    <div className={css.row}>
+      {onOpen ? (
+        <button
+          type="button"
+          data-row
+          tabIndex={tabIndex}
+          className={classes(shared.opener, css.main)}
+          onClick={onOpen}
+        >
+          {words}
+        </button>
+      ) : (
+        <div className={css.main}>{words}</div>
+      )}
+      <span className={css.workflow} title={place}>
+        {place}
+      </span>
+      {action && <span className={css.action}>{action}</span>}
+      {/* Keeps the columns of a task. */}
+      <span className={css.priority} />
+      <span className={css.due} />
+      {end}
     </div>
   );
 }

@@ -1,0 +1,40 @@
+import { expect, test } from 'vitest';
+import type { SectionState } from '../tasks/sections.ts';
+import type { Task } from '../tasks/task.ts';
+import { waitingTasks } from './waiting.ts';
+
+const step = (id: string, item: string, changes: Partial<Task> = {}) =>
+  ({
+    id,
+    title: `Taste: ${item}`,
+    status: 'not_started',
+    assignmentStatus: 'assigned',
+    execution: 'user',
+    owner: { id: 'me' },
+    workflowId: item,
+    workflowTitle: item,
+    workflowBoard: true,
+    projectId: 'coffee',
+    allowedActions: ['start'],
+    ...changes,
+  }) as unknown as Task;
+
+test("a member's turn are the own steps that can begin, with equal ones of a board in one row", () => {
+  const tasks = [
+    step('first', 'Altura'),
+    step('equal', 'Lorena'),
+    step('other-board', 'Altura', { projectId: 'tea' }),
+    step('no-board', 'Launch', { workflowBoard: false }),
+    step('reviewed', 'Altura', { owner: { id: 'jonas', name: '', initials: '' } }),
+    step('agent', 'Altura', { execution: 'agent' }),
+    step('too-early', 'Altura', { allowedActions: [] }),
+    step('no-step', 'Altura', { workflowId: null }),
+  ];
+  const states = [{ id: 'turns', tasks }] as unknown as readonly SectionState[];
+  const { tasks: rows, equal } = waitingTasks(states, 'turns', 'me');
+  expect(rows.map(({ id }) => [id, equal.get(id)])).toEqual([
+    ['first', 2],
+    ['other-board', 1],
+    ['no-board', 1],
+  ]);
+});
