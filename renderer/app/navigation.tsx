@@ -83,7 +83,7 @@ export function Navigation(props: NavigationProps) {
       <div className={css.groups}>
         {VIEW_GROUPS.map(({ id, views }) => (
           <div key={id}>
-            {id === 'project' && <ProjectSwitcher />}
+            {id === 'project' && <ProjectSwitcher folded={folded} />}
             {id === 'organization' && <p className={css.groupName}>{organizationName}</p>}
             <ul>
               {views.map((view) => (
@@ -159,7 +159,7 @@ function NavigationItem({ view, folded, waiting, onChoose }: NavigationItemProps
 }
 
 /** Whose map, people and settings the views below it show. */
-function ProjectSwitcher() {
+function ProjectSwitcher({ folded }: { readonly folded: boolean }) {
   const { t } = useTexts();
   const { route, go } = useNavigation();
   const { projects, project, choose } = useCurrentProject();
@@ -176,7 +176,7 @@ function ProjectSwitcher() {
       portal
       button={
         <button type="button" className={css.project} title={project.name}>
-          <ProjectIcon project={project} size={14} />
+          <ProjectIcon project={project} size={folded ? 16 : 14} />
           <span>{project.name}</span>
           <ChevronsUpDown size={14} strokeWidth={1.75} aria-hidden="true" />
         </button>

@@ -13,7 +13,8 @@ import { Spinner } from '../parts/spinner.tsx';
 import { SkeletonRows } from '../parts/states.tsx';
 import { useToast } from '../parts/toasts.tsx';
 import { Celebrations } from '../views/achievements/celebrations.tsx';
-import { useOwnAutomations } from '../views/automations/waiting.ts';
+import { useCurrentProject } from './current-project.ts';
+import { useWaitingAutomations } from '../views/automations/waiting.ts';
 import { Briefs, useBriefs } from '../views/brief/briefs.tsx';
 import { useChats } from '../views/chats/state/context.tsx';
 import { CopyNotices } from '../views/folders/copy-notices.tsx';
@@ -42,6 +43,9 @@ const SettingsDialog = lazy(async () => ({
 const AchievementsDialog = lazy(() => import('../views/achievements/achievements.tsx'));
 const SignOutQuestion = lazy(() => import('../views/meetings/sign-out-question.tsx'));
 
+/** A smaller window has room for the names of the views or for the view itself. */
+const NAVIGATION_BESIDE_VIEW = 900;
+
 /** The signed-in window: the navigation, the chosen view and what lies over both. */
 export function Shell() {
   const { t } = useTexts();
@@ -51,11 +55,13 @@ export function Shell() {
   const [firstRoute] = useState(route);
   const [navigationWidth, changeNavigationWidth] = useNavigationWidth();
   const toast = useToast();
-  const [wantsFolded, setFolded] = useState(false);
+  const size = useNarrow(NAVIGATION_BESIDE_VIEW) ? 'small' : 'large';
+  /** Unfolded in a large window, it must not cover half of a small one. */
+  const [wantsFolded, setFolded] = useState({ small: true, large: false });
   const [viewNeedsRoom, needRoom] = useState(false);
   const narrow = useNarrow();
   // Over a narrow window it always has its words.
-  const folded = !narrow && (wantsFolded || viewNeedsRoom);
+  const folded = !narrow && (wantsFolded[size] || viewNeedsRoom);
   const [navigationOpen, setNavigationOpen] = useState(false);
   const navigationOpener = useRef<Element | null>(null);
   const [settingsSection, showSettings] = useState<string | null>(null);
@@ -64,7 +70,7 @@ export function Shell() {
     [settingsSection],
   );
   const waiting = useWaitingCount();
-  const automations = useOwnAutomations();
+  const automations = useWaitingAutomations(useCurrentProject().project?.id);
   const chats = useChats();
   const waitingInChats = useCell(chats.waits.state).length;
   const [achievementsOpen, showAchievements] = useState(false);
@@ -123,10 +129,10 @@ export function Shell() {
           waiting={{
             pending: waiting,
             chat: waitingInChats,
-            automations: automations.failures.length + automations.waiting.length,
+            automations,
           }}
           onFold={() => {
-            setFolded(!folded);
+            setFolded({ ...wantsFolded, [size]: !folded });
             needRoom(false);
           }}
           onChoose={() => setNavigationOpen(false)}
