@@ -25,6 +25,12 @@ export interface Texts {
   readonly t: Translate;
   readonly numbers: Intl.NumberFormat;
   readonly date: (value: Date, style: DateStyle) => string;
+  /** From one time of day to another, such as "10:00 – 11:30 AM". */
+  readonly timeSpan: (start: Date, end: Date) => string;
+  /** A full hour on an axis. */
+  readonly hour: (hour: number) => string;
+  /** As short as it can be beside a title: "9:15" and "2". */
+  readonly briefTime: (value: Date) => string;
 }
 
 const DATE_STYLES = {
@@ -41,6 +47,10 @@ export function createTexts(locale: DesktopLocale, catalogue: Catalogue): Texts 
   const plurals = new Intl.PluralRules(locale);
   const region = regionOf(locale);
   const styles = new Map<DateStyle, Intl.DateTimeFormat>();
+  const clock = new Intl.DateTimeFormat(region, DATE_STYLES.time);
+  const hours = new Intl.DateTimeFormat(region, { hour: 'numeric' });
+  // A bare hour says the time only where people write it so: "8 AM", but "08:00".
+  const hasDayHalves = hours.resolvedOptions().hour12 === true;
   const t = (key: string, values: Readonly<Record<string, string | number>> = {}) => {
     const message = findMessage(catalogue, key);
     return message === undefined ? key : writeMessage(message, values, { numbers, plurals });
@@ -55,7 +65,26 @@ export function createTexts(locale: DesktopLocale, catalogue: Catalogue): Texts 
       styles.set(style, known);
       return known.format(value);
     },
+    timeSpan: (start, end) =>
+      start.toDateString() === end.toDateString()
+        ? withoutClosingWord(clock.formatRangeToParts(start, end))
+        : `${clock.format(start)} – ${clock.format(end)}`,
+    hour: (hour) => (hasDayHalves ? hours : clock).format(new Date(2001, 0, 1, hour)),
+    briefTime: (value) =>
+      hasDayHalves
+        ? clock
+            .formatToParts(value)
+            .filter(({ type }) => type === 'hour' || (type === 'minute' && value.getMinutes() > 0))
+            .map((part) => part.value)
+            .join(':')
+        : clock.format(value),
   };
+}
+
+/** German ends a span with "Uhr", which only takes room. */
+function withoutClosingWord(parts: readonly Intl.DateTimeFormatPart[]): string {
+  const shown = parts.at(-1)?.type === 'literal' ? parts.slice(0, -1) : parts;
+  return shown.map(({ value }) => value).join('');
 }
 
 function regionOf(locale: DesktopLocale): string {

@@ -31,11 +31,13 @@ export const RECORDING_COLOR = 'var(--warning)';
 
 export const titleOf = ({ title }: CalendarEvent, { t }: Texts) => title.trim() || t('calendar.noTitle');
 
-export function whenText(event: CalendarEvent, { date, t }: Texts): string {
+export function whenText(event: CalendarEvent, { date, t, timeSpan }: Texts): string {
   const [first, last] = daysOf(event).map((day) => date(startOfDay(day), 'weekday'));
   if (event.allDay) return first === last ? `${first}, ${t('calendar.allDay')}` : `${first} – ${last}`;
   const [start, end] = [new Date(event.startsAt), new Date(event.endsAt)];
-  return `${first}, ${date(start, 'time')} – ${first === last ? '' : `${date(end, 'weekday')}, `}${date(end, 'time')}`;
+  return first === last
+    ? `${first}, ${timeSpan(start, end)}`
+    : `${first}, ${date(start, 'time')} – ${date(end, 'weekday')}, ${date(end, 'time')}`;
 }
 
 interface EventButtonProps {
@@ -71,7 +73,7 @@ export function EventButton({ event, grid, time, look = 'line', style }: EventBu
       {grid.isRecorded(event) && (
         <Mic size={11} strokeWidth={2} role="img" aria-label={texts.t('calendar.recorded')} />
       )}
-      {event.recurrence && <Repeat size={11} strokeWidth={2} aria-hidden="true" />}
+      {event.recurrence && <Repeat size={11} strokeWidth={2} aria-hidden="true" className={css.repeats} />}
       {time && (
         <span className={css.time} aria-hidden="true">
           {time}

@@ -19,7 +19,7 @@ interface MonthProps extends GridProps {
 
 export function MonthGrid({ days, onZoom, ...grid }: MonthProps) {
   const { events, now, day, onDay } = grid;
-  const { t, date, region } = useTexts();
+  const { t, date, briefTime, region } = useTexts();
   const weekdays = new Intl.DateTimeFormat(region, { weekday: 'short' });
   const onKeyDown = (event: KeyboardEvent, from: string) => {
     const step = STEPS[event.key];
@@ -62,7 +62,7 @@ export function MonthGrid({ days, onZoom, ...grid }: MonthProps) {
                 key={event.id}
                 event={event}
                 grid={grid}
-                {...(!event.allDay && { time: date(new Date(event.startsAt), 'time') })}
+                {...(!event.allDay && { time: briefTime(new Date(event.startsAt)) })}
               />
             ))}
             {shown.length < own.length && (

@@ -35,7 +35,7 @@ interface WeekProps extends GridProps {
 export function Week({ week, oneDay, ...grid }: WeekProps) {
   const { events, now, day, onDay } = grid;
   const texts = useTexts();
-  const { t, date, region } = texts;
+  const { t, date, timeSpan, region } = texts;
   const scroller = useRef<HTMLDivElement>(null);
   const present = useRef<HTMLSpanElement>(null);
   /** Where the mouse button went down, in hours. */
@@ -44,8 +44,6 @@ export function Week({ week, oneDay, ...grid }: WeekProps) {
   const days = oneDay ? [day] : week;
   const today = localDay(now);
   const weekdays = new Intl.DateTimeFormat(region, { weekday: 'short' });
-  const spans = new Intl.DateTimeFormat(region, { timeStyle: 'short' });
-  const clock = (at: number) => date(new Date(2001, 0, 1, at), 'time');
   useLayoutEffect(() => {
     scroller.current?.scrollTo({ top: (scroller.current.scrollHeight * FIRST_SHOWN_HOUR) / HOURS.length });
     present.current?.scrollIntoView({ block: 'nearest' });
@@ -111,7 +109,7 @@ export function Week({ week, oneDay, ...grid }: WeekProps) {
         <div className={css.hours} aria-hidden="true">
           {HOURS.map((at) => (
             <span key={at} className={css.axis}>
-              {at > 0 && clock(at)}
+              {at > 0 && texts.hour(at)}
             </span>
           ))}
         </div>
@@ -120,7 +118,7 @@ export function Week({ week, oneDay, ...grid }: WeekProps) {
             type="button"
             id={CURSOR_ID}
             className={css.cursor}
-            aria-label={`${date(startOfDay(day), 'weekday')}, ${clock(hour)}: ${underCursor ? titleOf(underCursor, texts) : t('calendar.new')}`}
+            aria-label={`${date(startOfDay(day), 'weekday')}, ${texts.hour(hour)}: ${underCursor ? titleOf(underCursor, texts) : t('calendar.new')}`}
             style={{ left: share(days.indexOf(day), days.length), top: share(hour, HOURS.length) }}
             onKeyDown={moveCursor}
             onClick={({ currentTarget }) =>
@@ -141,7 +139,7 @@ export function Week({ week, oneDay, ...grid }: WeekProps) {
                   grid={grid}
                   {...(end - start >= TWO_LINE_MINUTES && {
                     look: 'block',
-                    time: spans.formatRange(new Date(event.startsAt), new Date(event.endsAt)),
+                    time: timeSpan(new Date(event.startsAt), new Date(event.endsAt)),
                   })}
                   style={{
                     top: share(start, DAY_MINUTES),

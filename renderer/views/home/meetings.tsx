@@ -52,16 +52,14 @@ interface MeetingProps {
 }
 
 function Meeting({ meeting: { title, startsAt, endsAt, url }, now, next, later }: MeetingProps) {
-  const { t, date } = useTexts();
+  const { t, timeSpan } = useTexts();
   const webOpener = useWebOpener();
   const minutes = Math.ceil((Date.parse(startsAt) - now.getTime()) / MINUTE);
   const over = Date.parse(endsAt) <= now.getTime();
   return (
     <li className={classes(css.meeting, next && css.next, over && css.over)}>
       <p>
-        <span>
-          {date(new Date(startsAt), 'time')} – {date(new Date(endsAt), 'time')}
-        </span>
+        <span>{timeSpan(new Date(startsAt), new Date(endsAt))}</span>
         {next && minutes < 60 && (
           <span className={css.soon}>
             {minutes > 0 ? t('home.startsIn', { count: minutes }) : t('home.now')}

@@ -22,7 +22,7 @@ interface SkyProps {
 
 /** The greeting over the landscape, whose horizon is the line of the day. */
 export function Sky({ now, meetings }: SkyProps) {
-  const { t, date, region } = useTexts();
+  const { t, date, hour: hourText, region } = useTexts();
   const { userName } = useAccount();
   const { palette } = useAppearance();
   const { settings } = useSettings();
@@ -54,10 +54,10 @@ export function Sky({ now, meetings }: SkyProps) {
         {HOURS.map((hour) => (
           <span
             key={hour}
-            className={css.hour}
+            className={classes(css.hour, hour === FIRST_HOUR && css.firstHour)}
             style={{ left: `${((hour - FIRST_HOUR) / (LAST_HOUR - FIRST_HOUR)) * 100}%` }}
           >
-            {date(new Date(2000, 0, 1, hour), 'time')}
+            {hourText(hour)}
           </span>
         ))}
       </div>

@@ -11,7 +11,7 @@ import { TitleDialog } from './title-dialog.tsx';
 import type { ListedMeeting } from './use-meetings.ts';
 
 export function MeetingRow({ meeting }: { readonly meeting: ListedMeeting }) {
-  const { t, date } = useTexts();
+  const { t, timeSpan } = useTexts();
   const { meetings } = useRuntime().desktop;
   const titleId = useId();
   const [isRenaming, setRenaming] = useState(false);
@@ -23,9 +23,8 @@ export function MeetingRow({ meeting }: { readonly meeting: ListedMeeting }) {
     const { ok } = await settle(meetings.invoke('rename', { meetingId, title: name }));
     return ok ? null : t('meetings.actionFailed');
   };
-  const times = [startedAt, endedAt].flatMap((time) => (time === null ? [] : date(new Date(time), 'time')));
   const facts = [
-    [...new Set(times)].join(' – '),
+    startedAt !== null && timeSpan(new Date(startedAt), new Date(endedAt ?? startedAt)),
     attendees.length > 0 && t('meetings.people', { count: attendees.length }),
     isStuck && t('meetings.stuckText'),
     status === 'failed' && t(failure === 'no_audio' ? 'meetings.noAudio' : 'meetings.notTranscribed'),
