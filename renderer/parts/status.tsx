@@ -33,7 +33,7 @@ const ICONS: Readonly<Record<Exclude<ShownStatus, 'agent_working' | 'in_progress
   needs_someone: [Hand, 'warning'],
   not_started: [CircleDashed, 'quiet'],
   waiting: [Clock, 'quiet'],
-  blocked: [OctagonPause, 'critical'],
+  blocked: [OctagonPause, 'quiet'],
   failed: [CircleAlert, 'critical'],
   done: [CircleCheck, 'success'],
   cancelled: [CircleSlash, 'quiet'],
