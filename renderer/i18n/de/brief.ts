@@ -30,4 +30,14 @@ export const brief: Translation<typeof source> = {
   moved: 'Wo Ihre Arbeit jetzt ist',
   movedText: 'Was Sie vor den Projekten hatten, wurde in diese einsortiert.',
   unshared: '„{name}“ ist jetzt privat. Nicht mehr dabei: {people}.',
+  scene: {
+    offer: 'Angebot prüfen',
+    invitation: 'Einladung schreiben',
+    room: 'Raum buchen',
+    draft: 'Entwurf',
+    review: 'Prüfung',
+    ready: 'Fertig',
+    question: 'Welcher Tag passt Ihnen?',
+    request: 'Lade unsere Kunden ein',
+  },
 };

@@ -26,4 +26,14 @@ export const brief = {
   moved: 'Where your work is now',
   movedText: 'What you had before projects came has been sorted into these.',
   unshared: '“{name}” is private now. No longer in it: {people}.',
+  scene: {
+    offer: 'Check the offer',
+    invitation: 'Write the invitation',
+    room: 'Book the room',
+    draft: 'Draft',
+    review: 'Review',
+    ready: 'Ready',
+    question: 'Which date suits you?',
+    request: 'Invite our customers',
+  },
 } as const;

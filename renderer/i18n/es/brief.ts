@@ -30,4 +30,14 @@ export const brief: Translation<typeof source> = {
   moved: 'Dónde está ahora tu trabajo',
   movedText: 'Lo que tenías antes de los proyectos se ha repartido en estos.',
   unshared: '«{name}» ahora es privado. Ya no participan: {people}.',
+  scene: {
+    offer: 'Revisar la oferta',
+    invitation: 'Escribir la invitación',
+    room: 'Reservar la sala',
+    draft: 'Borrador',
+    review: 'Revisión',
+    ready: 'Listo',
+    question: '¿Qué fecha le viene bien?',
+    request: 'Invita a nuestros clientes',
+  },
 };

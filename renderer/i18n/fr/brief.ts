@@ -31,4 +31,14 @@ export const brief: Translation<typeof source> = {
   moved: 'Où se trouve votre travail',
   movedText: 'Ce que vous aviez avant les projets a été rangé dans ceux-ci.',
   unshared: '« {name} » est désormais privé. N’y sont plus : {people}.',
+  scene: {
+    offer: 'Vérifier l’offre',
+    invitation: 'Écrire l’invitation',
+    room: 'Réserver la salle',
+    draft: 'Brouillon',
+    review: 'Relecture',
+    ready: 'Prêt',
+    question: 'Quelle date vous convient ?',
+    request: 'Invite nos clients',
+  },
 };

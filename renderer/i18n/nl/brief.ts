@@ -30,4 +30,14 @@ export const brief: Translation<typeof source> = {
   moved: 'Waar je werk nu staat',
   movedText: 'Wat je had voordat er projecten waren, is hierover verdeeld.',
   unshared: '‘{name}’ is nu privé. Doen niet meer mee: {people}.',
+  scene: {
+    offer: 'Offerte nakijken',
+    invitation: 'Uitnodiging schrijven',
+    room: 'Zaal boeken',
+    draft: 'Concept',
+    review: 'Controle',
+    ready: 'Klaar',
+    question: 'Welke datum schikt u?',
+    request: 'Nodig onze klanten uit',
+  },
 };

@@ -31,4 +31,14 @@ export const brief: Translation<typeof source> = {
   moved: 'Onde está agora o seu trabalho',
   movedText: 'O que tinha antes dos projetos foi distribuído por estes.',
   unshared: '«{name}» é agora privado. Já não participam: {people}.',
+  scene: {
+    offer: 'Rever a proposta',
+    invitation: 'Escrever o convite',
+    room: 'Reservar a sala',
+    draft: 'Rascunho',
+    review: 'Revisão',
+    ready: 'Pronto',
+    question: 'Que data lhe convém?',
+    request: 'Convida os nossos clientes',
+  },
 };

@@ -1,13 +1,18 @@
 import type { ReactNode } from 'react';
 import { useReading } from '../../data/context.tsx';
+import { useTexts } from '../../i18n/context.tsx';
+import type { PlainTextKey } from '../../i18n/texts.ts';
+import { classes } from '../../parts/classes.ts';
+import { AgentMark, PersonMark } from '../../parts/marks.tsx';
 import { useNarrow } from '../../parts/narrow.ts';
+import { StatusIcon, type StatusGroup } from '../../parts/status.tsx';
 import { useAppearance } from '../../theme/appearance.tsx';
 import { Landscape } from '../../theme/landscape.tsx';
 import { isUsable, usePlanView } from '../plans/plan-view.ts';
 import { LIST } from '../settings/connectors/connection.ts';
 import css from './scenes.module.css';
 
-/** Small drawings of the window in the colours that it has now. Their bars stand for words in any language. */
+/** Small drawings of the window in the colours that it has now, with a few words of what it will show. */
 
 export function WelcomeScene() {
   const { palette } = useAppearance();
@@ -19,25 +24,22 @@ export function WindowScene() {
   return (
     <Frame>
       <Picture />
-      {[62, 48, 71].map((length, index) => (
-        <Line key={length} length={length} tone={index === 0 ? 'var(--sun)' : 'var(--edge)'} />
-      ))}
+      <Tasks />
     </Frame>
   );
 }
 
 /** One line for each plan; it lights up when that one can be used. */
 export function PlanScene() {
+  const { t } = useTexts();
   const { view } = usePlanView();
   return (
     <Frame>
       <Picture />
       {view?.providers.map((plan) => (
-        <Line
-          key={plan.id}
-          length={30 + 3 * plan.id.length}
-          tone={isUsable(plan) ? 'var(--success)' : 'var(--edge)'}
-        />
+        <Line key={plan.id} status={isUsable(plan) ? 'done' : 'not_started'}>
+          {t(`plans.names.${plan.id}`)}
+        </Line>
       ))}
     </Frame>
   );
@@ -50,11 +52,9 @@ export function ConnectorScene() {
     <Frame>
       <Picture />
       {connectors.map(({ id, name, status }) => (
-        <Line
-          key={id}
-          length={30 + ((name.length * 7) % 40)}
-          tone={status === 'connected' ? 'var(--success)' : 'var(--edge)'}
-        />
+        <Line key={id} status={status === 'connected' ? 'done' : 'not_started'}>
+          {name}
+        </Line>
       ))}
     </Frame>
   );
@@ -69,23 +69,27 @@ export function DayScene() {
         <i style={{ left: '44%', width: '9%' }} />
         <i style={{ left: '68%', width: '20%' }} />
       </span>
-      <Line length={56} tone="var(--sun)" waiting />
-      <Line length={70} tone="var(--info)" />
-      <Line length={44} tone="var(--edge)" />
+      <Tasks />
     </Frame>
   );
 }
 
-const STAGES = ['var(--quiet)', 'var(--info)', 'var(--success)'];
+const STAGES = [
+  ['brief.scene.draft', 'not_started'],
+  ['brief.scene.review', 'in_progress'],
+  ['brief.scene.ready', 'done'],
+] as const satisfies readonly (readonly [PlainTextKey, StatusGroup])[];
 
 export function MapScene() {
+  const { t } = useTexts();
   return (
     <Frame>
       {[3, 2].map((count) => (
         <span key={count} className={css.stages}>
-          {STAGES.slice(0, count).map((colour) => (
-            <span key={colour} className={css.stage}>
-              <Line length={70} tone={colour} bare />
+          {STAGES.slice(0, count).map(([name, status]) => (
+            <span key={name} className={css.stage}>
+              <StatusIcon status={status} label="" size={14} />
+              <b>{t(name)}</b>
             </span>
           ))}
         </span>
@@ -95,16 +99,20 @@ export function MapScene() {
 }
 
 export function MonitorScene() {
+  const { t } = useTexts();
   return (
     <Frame>
       <span className={css.columns}>
-        {STAGES.map((colour, column) => (
-          <span key={colour}>
-            <Line length={60} tone={colour} bare />
-            {[3, 2, 1].slice(column).map((card) => (
-              <span key={card} className={css.card} data-waiting={(column === 1 && card === 2) || undefined}>
-                <Line length={80} bare />
-                <Line length={50} bare />
+        {STAGES.map(([name, status], column) => (
+          <span key={name}>
+            <span className={css.head}>
+              <StatusIcon status={status} label="" size={14} />
+              <b>{t(name)}</b>
+            </span>
+            {TASKS.slice(column).map(([task, , face], index) => (
+              <span key={task} className={css.card} data-waiting={(column === 0 && index === 0) || undefined}>
+                {t(task)}
+                <Face name={face} />
               </span>
             ))}
           </span>
@@ -115,11 +123,14 @@ export function MonitorScene() {
 }
 
 export function RolesScene() {
+  const { t } = useTexts();
   return (
     <Frame>
       <Picture />
-      {['var(--accent)', 'var(--info)', 'var(--success)', 'var(--edge)'].map((tone, rank) => (
-        <Line key={tone} length={72 - rank * 14} tone={tone} />
+      {(['manager', 'editor', 'collaborator', 'viewer'] as const).map((role, index) => (
+        <Line key={role} face={FACES[index]}>
+          {t(`people.roles.${role}`)}
+        </Line>
       ))}
     </Frame>
   );
@@ -128,37 +139,53 @@ export function RolesScene() {
 export function RunnersScene() {
   return (
     <Frame>
-      <Line length={58} tone="var(--sun)" waiting />
-      {[66, 42, 54].map((length) => (
-        <Line key={length} length={length} tone="var(--success)" />
-      ))}
+      <Tasks done />
     </Frame>
   );
 }
 
 export function ChatScene() {
+  const { t } = useTexts();
   return (
     <Frame>
-      <Line length={36} tone="var(--info)" />
+      <Line status="in_progress">{t('brief.scene.invitation')}</Line>
       <span className={css.chat}>
-        {[[70], [90, 80, 45], [55]].map((lines, turn) => (
-          <span key={turn} className={css.card}>
-            {lines.map((length) => (
-              <Line key={length} length={length} bare />
-            ))}
-          </span>
-        ))}
+        <span className={css.card}>{t('brief.scene.request')}</span>
+        <span className={classes(css.card, css.answer)}>
+          <AgentMark size={18} />
+          {t('brief.scene.question')}
+        </span>
       </span>
     </Frame>
   );
 }
 
+const FACES = ['AB', 'JM', 'LS', 'TK'];
+const TASKS = [
+  ['brief.scene.offer', 'needs_someone', 'AB'],
+  ['brief.scene.invitation', 'in_progress', 'JM'],
+  ['brief.scene.room', 'not_started', 'LS'],
+] as const satisfies readonly (readonly [PlainTextKey, StatusGroup, string])[];
+
+/** The first waits for the member. */
+function Tasks({ done }: { readonly done?: boolean }) {
+  const { t } = useTexts();
+  return TASKS.map(([task, status, face], index) => (
+    <Line key={task} status={done && index > 0 ? 'done' : status} face={face} waiting={index === 0}>
+      {t(task)}
+    </Line>
+  ));
+}
+
+const VIEWS = ['shell.home', 'shell.pending', 'shell.tasks', 'chats.title', 'navigation.map'] as const;
+
 function Frame({ children }: { readonly children: ReactNode }) {
+  const { t } = useTexts();
   return (
-    <span className={css.frame}>
+    <span className={css.frame} aria-hidden="true">
       <span className={css.side}>
-        {[70, 50, 60, 40, 55].map((length) => (
-          <Line key={length} length={length} bare />
+        {VIEWS.map((view) => (
+          <span key={view}>{t(view)}</span>
         ))}
       </span>
       <span className={css.sheet}>{children}</span>
@@ -172,18 +199,22 @@ function Picture() {
 }
 
 interface LineProps {
-  readonly length: number;
-  /** The colour of the mark in front. */
-  readonly tone?: string;
+  readonly status?: StatusGroup;
+  readonly face?: string | undefined;
   readonly waiting?: boolean;
-  readonly bare?: boolean;
+  readonly children: ReactNode;
 }
 
-function Line({ length, tone, waiting, bare }: LineProps) {
+function Line({ status, face, waiting, children }: LineProps) {
   return (
-    <span className={css.line} data-bare={bare} data-waiting={waiting}>
-      {tone && <i style={{ background: tone }} />}
-      <b style={{ width: `${length}%` }} />
+    <span className={css.line} data-waiting={waiting || undefined}>
+      {status && <StatusIcon status={status} label="" />}
+      {face && <Face name={face} />}
+      <b>{children}</b>
     </span>
   );
+}
+
+function Face({ name }: { readonly name: string }) {
+  return <PersonMark person={{ id: name, name: '', initials: name }} size={20} />;
 }
