@@ -59,7 +59,7 @@ test.each([
   [{}, undefined],
   [{ projectId: null }, undefined],
   [{ eventType: 'started' }, { path: ['eventType'], message: 'Skills emit only activated usage facts.' }],
-  [{ runtimeEventId: `sk-${'a'.repeat(20)}` }, { message: 'Usage event rejected credential_like_value.' }],
+  [{ runtimeEventId: `sk-${'a1b2'.repeat(5)}` }, { message: 'Usage event rejected credential_like_value.' }],
   [{ effectivePolicyGroupIds: Array(129).fill(uuid) }, { path: ['effectivePolicyGroupIds'] }],
 ])('a usage event with %j', (fields, issue) => {
   const issues = LibraryUsageEventSchema.safeParse({ ...usage, ...fields }).error?.issues ?? [];

@@ -26,7 +26,7 @@ test.each([
   { fieldName: 'C:\\secrets' },
   { fieldName: 'a\nb' },
   { fieldName: 'x'.repeat(241) },
-  { fieldName: `Bearer ${'a'.repeat(20)}` },
+  { fieldName: `Bearer ${'a1b2'.repeat(5)}` },
   { reason: 'offline' },
   { nominalAt: 'soon' },
 ])('a failed run with %o is refused', (change) => {
