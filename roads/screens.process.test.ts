@@ -204,7 +204,7 @@ test('a chat can be read and used, with all that an answer holds and all that it
   await chat.openNew();
   await chat.say('Compare the offers');
   await page.find('button', 'Allow once');
-  await page.click('button', /^Run command Look/);
+  await page.click('button', /^Ran a command Look/);
   await page.click('button', /^1 of 2 done/);
   await chat.say('And book one');
   await check('an approval');
@@ -277,6 +277,10 @@ test('a time is typed as the chosen language writes it', async () => {
   const { page } = mara;
   await page.click('button', /^Automatisations/);
   await page.click('button', 'Nouvelle automatisation');
-  // Weeks, hours and minutes, without a choice of morning or afternoon.
-  await expect.poll(() => page.findAll('spinbutton')).toHaveLength(3);
+  await page.click('combobox', 'Heure');
+  await page.press('Control+a');
+  await page.type('4 pm');
+  await page.press('Tab');
+  const times = "[...document.querySelectorAll('input[role=combobox]')].map(({ value }) => value)";
+  await expect.poll(() => page.evaluate(times)).toContain('16:00');
 });

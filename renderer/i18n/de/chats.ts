@@ -21,9 +21,9 @@ export const chats: Translation<typeof source> = {
   pin: 'Anheften',
   unpin: 'Lösen',
   tooManyPinned: 'Sie können bis zu {count} Chats anheften. Lösen Sie zuerst einen.',
-  fork: 'Abzweigen',
-  forkHere: 'Ab hier abzweigen',
-  forkTitle: '{title} (Abzweig)',
+  fork: 'Duplizieren',
+  forkHere: 'Ab hier duplizieren',
+  forkTitle: '{title} (Kopie)',
   revert: 'Hierher zurückgehen',
   revertQuestion: {
     title: 'Zu dieser Nachricht zurückgehen?',
@@ -32,10 +32,10 @@ export const chats: Translation<typeof source> = {
   },
   reverted: 'Spätere Nachrichten sind beiseitegelegt. Ihre nächste Nachricht ersetzt sie.',
   unrevert: 'Zurückholen',
-  compact: 'Verdichten',
+  compact: 'Zusammenfassen',
   compacting: 'Frühere Nachrichten werden zusammengefasst',
   compacted: 'Frühere Nachrichten wurden zusammengefasst',
-  compactionFailed: 'Der Chat konnte nicht verdichtet werden. Nichts hat sich geändert.',
+  compactionFailed: 'Der Chat konnte nicht zusammengefasst werden. Nichts hat sich geändert.',
   summary: 'Zusammenfassung',
   export: 'Exportieren',
   exported: 'Der Chat wurde exportiert.',
@@ -66,7 +66,7 @@ export const chats: Translation<typeof source> = {
   goOnPrompt: 'Mach dort weiter, wo du aufgehört hast.',
   list: {
     label: 'Ihre Chats',
-    search: 'Chats durchsuchen',
+    search: 'Titel durchsuchen',
     searchArchived: 'Archiv durchsuchen',
     archived: 'Archivierte Chats',
     pinned: 'Angeheftet',
@@ -84,10 +84,10 @@ export const chats: Translation<typeof source> = {
     add: 'In einem Ordner arbeiten',
     menu: 'Aktionen für {name}',
     newChat: 'Neuer Chat hier',
-    renameTitle: 'Diesen Arbeitsbereich umbenennen',
+    renameTitle: 'Diesen Ordner umbenennen',
     moveUp: 'Nach oben',
     moveDown: 'Nach unten',
-    close: 'Arbeitsbereich schließen',
+    close: 'Ordner schließen',
     closeTitle: '„{name}“ schließen?',
     closeText:
       'Der Ordner bleibt, wie er ist, und seine Chats wandern nach Allgemein. Wählen Sie den Ordner erneut, um ihn wieder zu öffnen.',
@@ -96,7 +96,7 @@ export const chats: Translation<typeof source> = {
   composer: {
     label: 'Eingabe',
     message: 'Nachricht',
-    placeholder: 'Fragen Sie, oder geben Sie eine Arbeit ab',
+    placeholder: 'Fragen Sie etwas, oder übergeben Sie eine Aufgabe',
     whileWorking: 'Ergänzen Sie etwas, während Ostrel arbeitet',
     send: 'Senden',
     queue: 'In die Warteschlange',
@@ -160,6 +160,7 @@ export const chats: Translation<typeof source> = {
     engineDown: 'Auf diesem Computer laufen gerade keine Agenten.',
     start: 'Wieder starten',
   },
+  reopensTask: 'Diese Aufgabe ist erledigt. Ihre nächste Nachricht öffnet sie wieder.',
   steps: {
     label: 'Schritte',
     done: { one: '{count} Schritt erledigt', other: '{count} Schritte erledigt' },
@@ -203,7 +204,7 @@ export const chats: Translation<typeof source> = {
     filtered:
       'Der Anbieter des Modells hat diese Antwort gesperrt. Formulieren Sie Ihre Nachricht um, oder wählen Sie ein anderes Modell.',
     overflow:
-      'Dieser Chat ist zu lang für das Modell. Verdichten Sie ihn, oder beginnen Sie einen neuen Chat.',
+      'Dieser Chat ist zu lang für das Modell. Fassen Sie ihn zusammen, oder beginnen Sie einen neuen Chat.',
     tooSmall:
       'Dieses Modell nimmt zu wenig Text auf einmal auf. Wählen Sie ein anderes, oder kürzen Sie die Nachricht.',
     empty:
@@ -375,7 +376,7 @@ export const chats: Translation<typeof source> = {
       'Der Ordner dieses Projekts ist nicht auf diesem Computer, daher arbeitet dieser Chat in Ihrem privaten Ordner.',
     inPrivate: 'In meinem privaten Ordner fragen',
     item: 'Darüber chatten',
-    ask: 'Fragen Sie zu dem, was Sie sehen',
+    ask: 'Fragen Sie etwas zu dieser Ansicht',
     label: 'Chat',
     show: 'Chat anzeigen',
     enlarge: 'Volle Höhe',

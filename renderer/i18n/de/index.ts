@@ -24,6 +24,7 @@ import { workflowFlow } from './workflow-flow.ts';
 import { templates } from './templates.ts';
 import { library } from './library.ts';
 import { skills } from './skills.ts';
+import { steps } from './steps.ts';
 import { updates } from './updates.ts';
 import { notifications } from './notifications.ts';
 import { folders } from './folders.ts';
@@ -66,6 +67,7 @@ export const de: Translation<typeof en> = {
   templates,
   library,
   skills,
+  steps,
   updates,
   notifications,
   folders,

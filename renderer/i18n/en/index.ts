@@ -22,6 +22,7 @@ import { workflowFlow } from './workflow-flow.ts';
 import { templates } from './templates.ts';
 import { library } from './library.ts';
 import { skills } from './skills.ts';
+import { steps } from './steps.ts';
 import { updates } from './updates.ts';
 import { notifications } from './notifications.ts';
 import { folders } from './folders.ts';
@@ -65,6 +66,7 @@ export const en = {
   templates,
   library,
   skills,
+  steps,
   updates,
   notifications,
   folders,

@@ -32,10 +32,10 @@ export const chats: Translation<typeof source> = {
   },
   reverted: 'Les messages suivants sont mis de côté. Votre prochain message les remplace.',
   unrevert: 'Les rétablir',
-  compact: 'Condenser',
+  compact: 'Résumer',
   compacting: 'Résumé des messages précédents en cours',
   compacted: 'Les messages précédents ont été résumés',
-  compactionFailed: 'La discussion n’a pas pu être condensée. Rien n’a changé.',
+  compactionFailed: 'La discussion n’a pas pu être résumée. Rien n’a changé.',
   summary: 'Résumé',
   export: 'Exporter',
   exported: 'La discussion a été exportée.',
@@ -66,7 +66,7 @@ export const chats: Translation<typeof source> = {
   goOnPrompt: 'Reprends là où tu t’es arrêté.',
   list: {
     label: 'Vos discussions',
-    search: 'Rechercher',
+    search: 'Rechercher un titre',
     searchArchived: 'Rechercher dans les archives',
     archived: 'Discussions archivées',
     pinned: 'Épinglées',
@@ -84,10 +84,10 @@ export const chats: Translation<typeof source> = {
     add: 'Travailler dans un dossier',
     menu: 'Actions pour {name}',
     newChat: 'Nouvelle discussion ici',
-    renameTitle: 'Renommer cet espace de travail',
+    renameTitle: 'Renommer ce dossier',
     moveUp: 'Monter',
     moveDown: 'Descendre',
-    close: 'Fermer l’espace de travail',
+    close: 'Fermer le dossier',
     closeTitle: 'Fermer « {name} » ?',
     closeText:
       'Le dossier reste tel quel et ses discussions passent dans Général. Choisissez à nouveau le dossier pour le rouvrir.',
@@ -158,6 +158,7 @@ export const chats: Translation<typeof source> = {
     engineDown: 'Les agents ne tournent pas sur cet ordinateur pour le moment.',
     start: 'Les relancer',
   },
+  reopensTask: 'Cette tâche est terminée. Votre prochain message la rouvre.',
   steps: {
     label: 'Étapes',
     done: { one: '{count} étape terminée', other: '{count} étapes terminées' },
@@ -196,7 +197,7 @@ export const chats: Translation<typeof source> = {
     tooLong: 'La réponse a atteint la longueur maximale du modèle. Réessayez pour continuer.',
     filtered:
       'Le fournisseur du modèle a bloqué cette réponse. Reformulez votre message ou choisissez un autre modèle.',
-    overflow: 'Cette discussion est trop longue pour le modèle. Condensez-la ou commencez-en une nouvelle.',
+    overflow: 'Cette discussion est trop longue pour le modèle. Résumez-la ou commencez-en une nouvelle.',
     tooSmall:
       'Ce modèle accepte trop peu de texte à la fois. Choisissez-en un autre ou raccourcissez le message.',
     empty: 'Le modèle n’a donné aucune réponse. Réessayez ou choisissez un autre modèle.',

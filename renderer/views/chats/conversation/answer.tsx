@@ -20,6 +20,9 @@ import { ResultCards } from './result-cards.tsx';
 import { Steps } from './steps.tsx';
 import { filesOf, partsOf, textOf, toSegments, type PartOf } from './turns.ts';
 
+const isWaiting = ({ state }: HarnessSession) =>
+  state === 'awaiting_approval' || state === 'awaiting_question';
+
 interface AnswerTurnProps {
   readonly session: HarnessSession;
   readonly messages: readonly HarnessMessage[];
@@ -44,7 +47,12 @@ export const AnswerTurn = memo(
     const retry = newest?.parts.at(-1);
     const writing = live && newest?.state === 'streaming' ? newest.parts.at(-1) : undefined;
     const firstBrowsing = parts.find(
-      (part) => part.kind === 'tool' && part.source === 'local' && part.displayName === 'Browser',
+      (part) =>
+        part.kind === 'tool' &&
+        part.source === 'local' &&
+        part.displayName === 'Browser' &&
+        // Not before the member has allowed it.
+        part.state === 'completed',
     );
     if (messages.length === 0 && !last) return null;
     return (
@@ -67,7 +75,7 @@ export const AnswerTurn = memo(
           {toSegments(parts).map((segment) =>
             segment.kind === 'steps' ? (
               <Fragment key={segment.key}>
-                <Steps steps={segment.steps} live={live} />
+                <Steps steps={segment.steps} live={live} waiting={live && isWaiting(session)} />
                 {segment.steps.some((step) => step === firstBrowsing) && (
                   <BrowserCard sessionId={session.id} />
                 )}
@@ -128,7 +136,7 @@ interface DurationProps {
 
 const Duration = memo(function Duration({ session, since, until, live }: DurationProps) {
   const { t, numbers } = useTexts();
-  const waiting = live && (session.state === 'awaiting_approval' || session.state === 'awaiting_question');
+  const waiting = live && isWaiting(session);
   const now = useSeconds(live && !waiting);
   if (waiting) return <span>{t('chats.waitingForYou')}</span>;
   const end = live ? now : Date.parse(until ?? '');

@@ -15,13 +15,23 @@ Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 const attached = { title: '../../chat-attachments/1/tool-source.docx', inputSummary: 'tool-source.docx' };
 
 test.each([
-  ['browser', { inputSummary: BROWSER_OPERATION_LABELS.open }, 'NavigateurOuvrir une page'],
-  ['skill', { inputSummary: 'Clicking' }, 'Charger une compétenceClicking'],
+  ['browser', { inputSummary: BROWSER_OPERATION_LABELS.open }, 'Page ouverte'],
+  ['skill', { inputSummary: 'Clicking' }, 'Compétence lueClicking'],
+  ['bash', { displayName: 'Run command', title: 'Run your command' }, 'Commande exécutée'],
+  ['bash', { state: 'failed', title: 'List the files' }, 'Exécution d’une commandeList the filesen échec'],
   ['computer_click', { error: COMPUTER_NOT_APPROVED }, 'Cliquerrefusé'],
   ['browser', { error: CAPABILITY_FAILURES.cancelled.message }, 'Navigateurarrêté'],
-  ['read', { ...attached, attachments: [{ displayName: 'Offer.docx' }] }, 'Lire un fichierOffer.docx'],
+  ['read', { ...attached, attachments: [{ displayName: 'Offer.docx' }] }, 'LuOffer.docx'],
 ])('a %s step is named in the member’s words', (nativeTool, part, shown) => {
-  const step = { id: 'step', kind: 'tool', state: 'completed', attachments: [], nativeTool, ...part } as Step;
+  const step = {
+    id: 'step',
+    kind: 'tool',
+    state: 'completed',
+    attachments: [],
+    displayName: '',
+    nativeTool,
+    ...part,
+  } as Step;
   const page = document.createElement('div');
   const root = createRoot(page);
   act(() =>

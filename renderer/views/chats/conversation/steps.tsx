@@ -8,6 +8,7 @@ import {
   FilePlus,
   FileText,
   Globe,
+  Hand,
   LayoutDashboard,
   LayoutTemplate,
   ListChecks,
@@ -21,7 +22,8 @@ import {
   Wrench,
   type LucideIcon,
 } from 'lucide-react';
-import { memo, useState, type ReactNode } from 'react';
+import { memo, useRef, useState, type ReactNode } from 'react';
+import { flushSync } from 'react-dom';
 import { notAllowedMessage } from '../../../../main/contracts/agents/approval-requests.ts';
 import {
   BROWSER_OPERATION_LABELS,
@@ -53,6 +55,8 @@ import type { PartOf, Step } from './turns.ts';
 
 /** More steps than these are folded even while the agent works. */
 const MAX_OPEN_STEPS = 6;
+/** A shorter one says nothing. */
+const MIN_DURATION_MS = 2000;
 
 /** Helpers have a step of their own, and the engine offers none of the others. */
 type UnseenTool =
@@ -69,38 +73,44 @@ type StepTool = Exclude<
   UnseenTool | `computer_${string}` | `${typeof EXCEL_SERVER_NAME}_${string}`
 >;
 
-type Named<Tool extends LocalToolName> = Readonly<Record<Tool, readonly [PlainTextKey, LucideIcon]>>;
+/** Tools whose texts tell what is being done from what was done. */
+type StepText = {
+  [Key in PlainTextKey]: Key extends `${infer Name extends `steps.${string}`}.done` ? Name : never;
+}[PlainTextKey];
+type Named<Tool extends LocalToolName> = Readonly<
+  Record<Tool, readonly [PlainTextKey | StepText, LucideIcon]>
+>;
 
 /** All others go by the name that the runtime gives them. */
 const EVERYDAY_TOOLS: Partial<Named<LocalToolName>> = {
-  read: ['chats.tools.read', FileText],
-  write: ['chats.tools.write', FilePlus],
-  edit: ['chats.tools.edit', FilePen],
-  apply_patch: ['chats.tools.edit', FilePen],
-  bash: ['chats.tools.bash', SquareTerminal],
-  glob: ['chats.tools.glob', Search],
-  grep: ['chats.tools.grep', Search],
-  webfetch: ['chats.tools.webfetch', Globe],
-  websearch: ['chats.tools.websearch', Globe],
-  todowrite: ['chats.tools.todowrite', ListTodo],
-  question: ['chats.tools.question', CircleQuestionMark],
-  search_capabilities: ['receipts.tools.search_capabilities', Search],
-  load_capabilities: ['receipts.tools.load_capabilities', Plug],
-  execute_code: ['receipts.tools.execute_code', Code],
+  read: ['steps.read', FileText],
+  write: ['steps.write', FilePlus],
+  edit: ['steps.edit', FilePen],
+  apply_patch: ['steps.edit', FilePen],
+  bash: ['steps.bash', SquareTerminal],
+  glob: ['steps.glob', Search],
+  grep: ['steps.grep', Search],
+  webfetch: ['steps.webfetch', Globe],
+  websearch: ['steps.websearch', Globe],
+  todowrite: ['steps.todowrite', ListTodo],
+  question: ['steps.question', CircleQuestionMark],
+  search_capabilities: ['steps.search_capabilities', Search],
+  load_capabilities: ['steps.load_capabilities', Plug],
+  execute_code: ['steps.execute_code', Code],
   show_ui: ['receipts.tools.show_ui', LayoutDashboard],
-  chat_search: ['receipts.tools.chat_search', Search],
-  chat_read: ['receipts.tools.chat_read', MessagesSquare],
-  chat_message: ['receipts.tools.chat_message', MessagesSquare],
-  project_files: ['receipts.tools.project_files', FileText],
-  advisor: ['receipts.tools.advisor', Brain],
-  decide: ['receipts.tools.decide', Scale],
+  chat_search: ['steps.chat_search', Search],
+  chat_read: ['steps.chat_read', MessagesSquare],
+  chat_message: ['steps.chat_message', MessagesSquare],
+  project_files: ['steps.project_files', FileText],
+  advisor: ['steps.advisor', Brain],
+  decide: ['steps.decide', Scale],
   browser: ['browser.title', Globe],
-  read_media: ['receipts.tools.read_media', FileText],
-  run_script: ['receipts.tools.run_script', Code],
-  skill: ['receipts.tools.skill', ScrollText],
-  read_skill_resource: ['receipts.tools.read_skill_resource', ScrollText],
-  create_new_skill: ['receipts.tools.create_new_skill', ScrollText],
-  load_connectors: ['receipts.tools.load_connectors', Plug],
+  read_media: ['steps.read', FileText],
+  run_script: ['steps.run_script', Code],
+  skill: ['steps.skill', ScrollText],
+  read_skill_resource: ['steps.skill', ScrollText],
+  create_new_skill: ['steps.create_new_skill', ScrollText],
+  load_connectors: ['steps.load_connectors', Plug],
   check_office_environment: ['receipts.tools.check_office_environment', Wrench],
   task_status: ['receipts.tools.task_status', Bot],
   invalid: ['receipts.tools.invalid', Wrench],
@@ -108,39 +118,45 @@ const EVERYDAY_TOOLS: Partial<Named<LocalToolName>> = {
   ostrel_skills_validate: ['skills.tools.validate', ScrollText],
   ostrel_skills_create: ['skills.tools.create', ScrollText],
   ostrel_skills_update: ['skills.tools.update', ScrollText],
-  ostrel_templates_search: ['receipts.tools.templates.search', LayoutTemplate],
-  ostrel_templates_get: ['receipts.tools.templates.get', LayoutTemplate],
-  ostrel_templates_task_create: ['receipts.tools.templates.task_create', LayoutTemplate],
-  ostrel_templates_task_update: ['receipts.tools.templates.task_update', LayoutTemplate],
-  ostrel_templates_workflow_create: ['receipts.tools.templates.workflow_create', LayoutTemplate],
-  ostrel_templates_workflow_update: ['receipts.tools.templates.workflow_update', LayoutTemplate],
-  ostrel_templates_workflow_validate: ['receipts.tools.templates.workflow_validate', LayoutTemplate],
-  ostrel_templates_fork: ['receipts.tools.templates.fork', LayoutTemplate],
-  ostrel_templates_archive: ['receipts.tools.templates.archive', LayoutTemplate],
+  ostrel_templates_search: ['steps.templates.search', LayoutTemplate],
+  ostrel_templates_get: ['steps.templates.get', LayoutTemplate],
+  ostrel_templates_task_create: ['steps.templates.task_create', LayoutTemplate],
+  ostrel_templates_task_update: ['steps.templates.task_update', LayoutTemplate],
+  ostrel_templates_workflow_create: ['steps.templates.workflow_create', LayoutTemplate],
+  ostrel_templates_workflow_update: ['steps.templates.workflow_update', LayoutTemplate],
+  ostrel_templates_workflow_validate: ['steps.templates.workflow_validate', LayoutTemplate],
+  ostrel_templates_fork: ['steps.templates.fork', LayoutTemplate],
+  ostrel_templates_archive: ['steps.templates.archive', LayoutTemplate],
 } satisfies Named<StepTool>;
 
 const EXCEL_PREFIX = `${EXCEL_SERVER_NAME}_`;
 const TOLD_ELSEWHERE = /^(?:question|todowrite|show_ui|load_capabilities|chat_\w+|ostrel_templates_\w+)$/;
 
-function toolLabel({ source, nativeTool, mcpToolId, displayName }: HarnessToolPart, t: Translate): string {
+const isStepText = (key: PlainTextKey | StepText): key is StepText => key.startsWith('steps.');
+
+function toolLabel(part: HarnessToolPart, state: StepState, t: Translate): string {
+  const { source, nativeTool, mcpToolId, displayName } = part;
+  // "Reading", also before "failed" and "stopped".
+  const form = state === 'completed' ? 'done' : 'running';
   const productTool = mcpToolId && PRODUCT_TOOLS_BY_ID.get(mcpToolId);
-  if (productTool) return t(`receipts.tools.${productTool.name}`);
+  if (productTool) return t(`steps.${productTool.name}.${form}`);
   // The name begins with the connector's key, and the step shows the connector beside it.
   if (source === 'external_mcp') return connectorToolLabel(displayName.replace(/^[^:]*: /, ''));
   const action = nativeTool && COMPUTER_TOOL_ACTIONS.get(nativeTool);
   if (action) return t(`receipts.tools.computer.${action}`);
   if (nativeTool?.startsWith(EXCEL_PREFIX))
     return t(`receipts.tools.excel.${nativeTool.slice(EXCEL_PREFIX.length) as ExcelTool}`);
-  const known = nativeTool && EVERYDAY_TOOLS[nativeTool];
-  return known ? t(known[0]) : displayName;
+  const browsing = nativeTool === 'browser' && browserOperation(part);
+  if (browsing) return t(`steps.browser.${browsing}.${form}`);
+  const [key] = (nativeTool && EVERYDAY_TOOLS[nativeTool]) || [];
+  if (!key) return displayName;
+  return isStepText(key) ? t(`${key}.${form}`) : t(key);
 }
 
 /** The runtime sums up a browser call in fixed English words. */
-function inputOf({ nativeTool, inputSummary }: HarnessToolPart, t: Translate): string | null {
-  if (nativeTool !== 'browser') return inputSummary;
+function browserOperation({ inputSummary }: HarnessToolPart): BrowserOperation['kind'] | undefined {
   const kinds = Object.keys(BROWSER_OPERATION_LABELS) as BrowserOperation['kind'][];
-  const kind = kinds.find((candidate) => BROWSER_OPERATION_LABELS[candidate] === inputSummary);
-  return kind ? t(`receipts.tools.browser.${kind}`) : inputSummary;
+  return kinds.find((kind) => BROWSER_OPERATION_LABELS[kind] === inputSummary);
 }
 
 /** The agent reads its own copy of an attachment, whose path and name mean nothing to the member. */
@@ -153,14 +169,23 @@ function withAttachmentName(part: HarnessToolPart): HarnessToolPart {
 /** A fetched page's title carries its media type, and the default summary only lists parameter names. */
 function subjectOf({ nativeTool, title, inputSummary, displayName }: HarnessToolPart): string | undefined {
   return [nativeTool === 'webfetch' ? null : title, inputSummary].find(
-    (text): text is string => !!text && text !== displayName && !text.startsWith('Parameters: '),
+    (text): text is string => !!text && !repeats(text, displayName) && !text.startsWith('Parameters: '),
   );
+}
+
+/** Whether a subject says no more than the tool's name, as "Run your command" does. */
+function repeats(subject: string, displayName: string): boolean {
+  const wordsOf = (text: string) => text.toLowerCase().match(/[\p{L}\d./]+/gu) ?? [];
+  const named = new Set([...wordsOf(displayName), 'a', 'the', 'your']);
+  return wordsOf(subject).every((word) => named.has(word));
 }
 
 /** Names a step in the folded line, where a connector's "Search" or "Read" alone would say nothing. */
 function briefLabel(part: HarnessToolPart, t: Translate): string {
   const saysNothing = part.title === PATH_REDACTION || TOLD_ELSEWHERE.test(part.nativeTool ?? '');
-  const label = (!saysNothing && part.title) || toolLabel(part, t);
+  const label =
+    (!saysNothing && part.title && !repeats(part.title, part.displayName) && part.title) ||
+    toolLabel(part, 'completed', t);
   return part.connectorBranding ? `${part.connectorBranding.label}: ${label}` : label;
 }
 
@@ -169,7 +194,8 @@ function toolIcon({ icon, nativeTool, source }: HarnessToolPart): LucideIcon {
   return (nativeTool && EVERYDAY_TOOLS[nativeTool]?.[1]) ?? (source === 'external_mcp' ? Plug : Wrench);
 }
 
-type StepState = HarnessToolState | 'refused';
+/** "waiting" is for the member. */
+type StepState = HarnessToolState | 'refused' | 'waiting';
 
 const REFUSALS: ReadonlySet<string | null> = new Set([notAllowedMessage('denied'), COMPUTER_NOT_APPROVED]);
 const CANCELLATIONS: ReadonlySet<string | null> = new Set([
@@ -177,11 +203,17 @@ const CANCELLATIONS: ReadonlySet<string | null> = new Set([
   CAPABILITY_FAILURES.cancelled.message,
 ]);
 
-function stateOf(step: Step, live: boolean): StepState {
+function stateOf(step: Step, live: boolean, waiting: boolean): StepState {
   if (step.kind === 'tool' && REFUSALS.has(step.error)) return 'refused';
   if (step.kind === 'tool' && CANCELLATIONS.has(step.error)) return 'cancelled';
   const state = step.kind === 'thinking' ? (step.completedAt ? 'completed' : 'running') : step.state;
   if (step.kind === 'tool' && state === 'completed' && hasFailed(step)) return 'failed';
+  // The engine forgets its open questions when it restarts; the member can still answer.
+  if (
+    waiting &&
+    (state === 'running' || (step.kind === 'tool' && step.nativeTool === 'question' && state === 'failed'))
+  )
+    return 'waiting';
   if (state !== 'pending' && state !== 'running') return state;
   // A helper in the background outlasts the answer that started it.
   if (step.kind === 'subagent' && step.background && step.childSessionId) return 'running';
@@ -197,13 +229,20 @@ function hasFailed({ shellExitOutcome, issues = [] }: HarnessToolPart): boolean 
   );
 }
 
+interface StepsProps {
+  readonly steps: readonly Step[];
+  readonly live: boolean;
+  /** The agent goes on when the member has answered. */
+  readonly waiting?: boolean;
+}
+
 /** A run of steps on the agent's thread. Finished ones fold into one line; what runs or went wrong stays in view. */
 export const Steps = memo(
-  function Steps({ steps, live }: { readonly steps: readonly Step[]; readonly live: boolean }) {
+  function Steps({ steps, live, waiting = false }: StepsProps) {
     const { t } = useTexts();
     const narrow = useNarrow();
     const [unfolded, setUnfolded] = useState(false);
-    const done = steps.filter((step) => stateOf(step, live) === 'completed');
+    const done = steps.filter((step) => stateOf(step, live, waiting) === 'completed');
     const folds = done.length > (live && !narrow ? MAX_OPEN_STEPS : 2);
     const shown = folds && !unfolded ? steps.filter((step) => !done.includes(step)) : steps;
     const subjects = done.flatMap((step) =>
@@ -227,7 +266,7 @@ export const Steps = memo(
           </li>
         )}
         {shown.map((step) => {
-          const state = stateOf(step, live);
+          const state = stateOf(step, live, waiting);
           if (step.kind === 'tool') return <ToolStep key={step.id} part={step} state={state} />;
           if (step.kind === 'thinking') return <ThinkingStep key={step.id} part={step} state={state} />;
           return <SubagentStep key={step.id} part={step} state={state} />;
@@ -237,6 +276,7 @@ export const Steps = memo(
   },
   (before, after) =>
     before.live === after.live &&
+    before.waiting === after.waiting &&
     before.steps.length === after.steps.length &&
     before.steps.every((step, index) => step === after.steps[index]),
 );
@@ -249,19 +289,20 @@ interface StepProps<Kind extends Step['kind']> {
 function ToolStep({ part: given, state }: StepProps<'tool'>) {
   const { t } = useTexts();
   const part = withAttachmentName(given);
-  const { attachments, error, issues = [], searchProgress, scriptCalls = [] } = part;
-  const inputSummary = inputOf(part, t);
+  const { attachments, error, inputSummary, issues = [], searchProgress, scriptCalls = [] } = part;
   const output = part.shellOutput ?? part.outputSummary;
-  const label = toolLabel(part, t);
+  const label = toolLabel(part, state, t);
+  const isBrowsing = part.nativeTool === 'browser' && browserOperation(part) !== undefined;
   // These summaries only name or count the parameters; a card or the dock says what the call did.
-  const saysNothing = part.source === 'ostrel_product' || TOLD_ELSEWHERE.test(part.nativeTool ?? '');
-  const subject = saysNothing ? undefined : subjectOf({ ...part, inputSummary });
+  const saysNothing =
+    isBrowsing || part.source === 'ostrel_product' || TOLD_ELSEWHERE.test(part.nativeTool ?? '');
+  const subject = saysNothing ? undefined : subjectOf(part);
   const searched =
     state === 'running' &&
     searchProgress &&
     t('chats.steps.searched', { count: searchProgress.filesSearched });
   const facts: readonly (readonly [PlainTextKey, string | null])[] = [
-    ['chats.steps.input', inputSummary],
+    ['chats.steps.input', isBrowsing ? null : inputSummary],
     [
       'chats.steps.calls',
       scriptCalls
@@ -310,7 +351,7 @@ function ThinkingStep({ part: { text, startedAt, completedAt }, state }: StepPro
     <StepLine
       icon={Brain}
       label={t(state === 'running' ? 'chats.steps.thinking' : 'chats.steps.thought')}
-      detail={elapsed > 0 ? durationText(elapsed, numbers, t) : ''}
+      detail={elapsed >= MIN_DURATION_MS ? durationText(elapsed, numbers, t) : ''}
       state={state}
       openAtFirst
     >
@@ -352,9 +393,16 @@ interface StepLineProps {
 function StepLine({ icon: Icon, label, detail, state, openAtFirst = false, children }: StepLineProps) {
   const { t } = useTexts();
   const [open, setOpen] = useState(openAtFirst);
+  const item = useRef<HTMLLIElement>(null);
+  const toggle = () => {
+    flushSync(() => setOpen(!open));
+    // What opens at the lower edge would otherwise stay out of sight.
+    if (!open) item.current?.scrollIntoView({ block: 'nearest' });
+  };
+  const ShownIcon = state === 'waiting' ? Hand : Icon;
   const words = (
     <>
-      {state === 'running' ? <Spinner /> : <Icon size={16} strokeWidth={1.75} aria-hidden="true" />}
+      {state === 'running' ? <Spinner /> : <ShownIcon size={16} strokeWidth={1.75} aria-hidden="true" />}
       <span className={css.label}>{label}</span>
       <span className={css.detail}>{detail}</span>
       {(state === 'failed' || state === 'cancelled' || state === 'refused') && (
@@ -363,9 +411,9 @@ function StepLine({ icon: Icon, label, detail, state, openAtFirst = false, child
     </>
   );
   return (
-    <li className={classes(css.step, css[state])}>
+    <li ref={item} className={classes(css.step, css[state])}>
       {children ? (
-        <button type="button" aria-expanded={open} className={css.line} onClick={() => setOpen(!open)}>
+        <button type="button" aria-expanded={open} className={css.line} onClick={toggle}>
           {words}
           <ChevronRight size={14} strokeWidth={1.75} aria-hidden="true" className={css.chevron} />
         </button>
