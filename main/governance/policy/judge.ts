@@ -122,7 +122,8 @@ async function judgeCommand(
     if (await discardsOutput(scope, operand)) {
       targets.push({ path: NULL_DEVICE, approvalBoundaries: [], directory: false, reusable: false });
     } else {
-      targets.push(...(await inspectOperand(scope, folder.path, operand, !onlyReads, sessionId)));
+      const write = !onlyReads && (OUTPUT_REDIRECTIONS.has(operand.redirection) || 'perhaps');
+      targets.push(...(await inspectOperand(scope, folder.path, operand, write, sessionId)));
     }
   }
   return { targets, asks: !onlyReads && isDestructive(input), onlyReads };

@@ -7,6 +7,9 @@ import { canonicalPath, isAccessDenied, joinAsWritten, type PolicyFileSystem } f
 import type { ToolPolicy } from './schema.ts';
 import { isEnvironmentFile, pathComponents, sensitiveBoundaries } from './sensitive-names.ts';
 
+const ATTACHMENT_COPY =
+  'This is a copy of an attachment. Save the changed file in the working folder and link it there.';
+
 /** Everything that a judgement depends on besides the call. */
 export interface PolicyScope {
   readonly policy: ToolPolicy;
@@ -22,6 +25,9 @@ interface OwnAttachments {
   has(sessionId: string, path: string): boolean;
   of(sessionId: string): readonly string[];
 }
+
+/** "perhaps" is what a command does to its operands: its sandbox keeps it from changing what it may only read. */
+export type FileWrite = boolean | 'perhaps';
 
 export interface PathInspection {
   /** Canonical, unless resolving it was not permitted. */
@@ -47,7 +53,7 @@ export function assertValidSessionFiles({ root, directory }: SessionTemporaryDir
 export async function inspectPath(
   scope: PolicyScope,
   target: unknown,
-  write: boolean,
+  write: FileWrite,
   sessionId?: string,
 ): Promise<PathInspection> {
   if (!isValidTarget(target)) throw new Error('Invalid file target.');
@@ -58,7 +64,8 @@ export async function inspectPath(
   const resolved = await orDenied(canonicalPath(fs, lexical));
   const actual = resolved ?? lexical;
   const isAttachment =
-    !write && resolved !== null && sessionId !== undefined && ownAttachments?.has(sessionId, actual) === true;
+    resolved !== null && sessionId !== undefined && ownAttachments?.has(sessionId, actual) === true;
+  if (isAttachment && write === true) throw new PolicyPathDeniedError(ATTACHMENT_COPY);
   const candidates = new Set([lexical, actual]);
   // A shell hands ".." to the system, which goes up from where a link before it leads.
   const climbed = pathComponents(target).includes('..')
@@ -66,7 +73,7 @@ export async function inspectPath(
     : actual;
   candidates.add(climbed ?? actual);
   const boundaries = new Set(
-    [...candidates].flatMap((place) => boundariesOf(scope, place, write, isAttachment)),
+    [...candidates].flatMap((place) => boundariesOf(scope, place, write !== false, isAttachment)),
   );
 
   const stats = await orDenied(

@@ -6,7 +6,13 @@ import { escape, Minimatch, unescape } from 'minimatch';
 import { isInside } from '../../../support/contained-path.ts';
 import { assertNonCriticalPath, CRITICAL_ROOTS } from '../critical-paths.ts';
 import { joinAsWritten, type PolicyFileSystem } from '../files.ts';
-import { inspectPath, isValidTarget, type PathInspection, type PolicyScope } from '../path-inspection.ts';
+import {
+  inspectPath,
+  isValidTarget,
+  type FileWrite,
+  type PathInspection,
+  type PolicyScope,
+} from '../path-inspection.ts';
 import { SENSITIVE_PARTS } from '../sensitive-names.ts';
 import type { ShellWord } from './policy-input.ts';
 
@@ -32,7 +38,7 @@ export async function inspectOperand(
   scope: PolicyScope,
   workdir: string,
   { value, pattern }: ShellWord,
-  write: boolean,
+  write: FileWrite,
   sessionId: string | undefined,
 ): Promise<PathInspection[]> {
   const inspect = (target: string) => inspectPath(scope, target, write, sessionId);
@@ -85,7 +91,7 @@ function possibleBoundaries(
   { policy }: PolicyScope,
   folder: string,
   rest: readonly string[],
-  write: boolean,
+  write: FileWrite,
 ) {
   const whole = new Minimatch(rest.join('/'), SHELL_GLOB);
   const isReached = (root: string) =>
