@@ -28,6 +28,11 @@ interface Services extends TurnServices {
 
 const missing = (what: string) => new EngineRefusal('NotFoundError', `The ${what} does not exist.`);
 
+function assertAbsolute(directory: string): void {
+  if (!path.isAbsolute(directory))
+    throw new EngineRefusal('BadRequestError', 'The directory must be absolute.');
+}
+
 async function done(work: unknown): Promise<true> {
   await work;
   return true;
@@ -53,8 +58,7 @@ export function callHandlers({
 
     'session.create': (input, directory) => sessions.create(directory, input),
     'session.createWithId'({ id, location: { directory } }) {
-      if (!path.isAbsolute(directory))
-        throw new EngineRefusal('BadRequestError', 'The directory must be absolute.');
+      assertAbsolute(directory);
       return sessions.createWithId(id, directory);
     },
     'session.get': ({ sessionID }) => sessions.get(sessionID),
@@ -65,6 +69,15 @@ export function callHandlers({
         if (time) session.time.archived = time.archived;
         if (permission) session.permission = [...(session.permission ?? []), ...permission];
       }),
+    async 'session.move'({ sessionID, directory }) {
+      assertAbsolute(directory);
+      for (const { id } of sessions.family(sessionID)) {
+        await runs.exclusively(id, async () => {
+          if (!runs.isAtWork(id)) sessions.update(id, (session) => (session.directory = directory));
+        });
+      }
+      return sessions.get(sessionID);
+    },
     'session.delete': ({ sessionID }) => done(runs.remove(sessionID)),
     'session.fork'({ sessionID, messageID }) {
       const { directory, title, revert } = sessions.get(sessionID);

@@ -17,8 +17,11 @@ export function writingTools(changes: SerialQueue): Record<string, ToolDefinitio
   ): Promise<Value> {
     for (const file of files) await requireReach(file, context);
     await context.ask({ permission: 'edit', patterns: files, always: ['*'], metadata: { files } });
-    return changes.run(() => {
+    return changes.run(async () => {
       context.abort.throwIfAborted();
+      // It was moved, renamed or deleted. Made again, it would hide the files from the member.
+      if (!(await statOf(context.directory))?.isDirectory())
+        throw new Error(`The working folder does not exist: ${context.directory}`);
       return work();
     });
   }

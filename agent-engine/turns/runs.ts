@@ -53,8 +53,12 @@ export class Runs {
     return Object.fromEntries(runs.map(([id, { status }]) => [id, status]));
   }
 
+  isAtWork(sessionID: string): boolean {
+    return this.#runs.has(sessionID);
+  }
+
   assertIdle(sessionID: string): void {
-    if (this.#runs.has(sessionID)) throw new EngineRefusal('ConflictError', 'The session is busy.');
+    if (this.isAtWork(sessionID)) throw new EngineRefusal('ConflictError', 'The session is busy.');
   }
 
   /** No prompt of the session is admitted until the work has ended. */

@@ -1,8 +1,11 @@
+import { existsSync, mkdirSync, renameSync } from 'node:fs';
+import path from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { modelChoice, TestEngine } from '../../agent-engine/testing/engine.ts';
 import { GATEWAY_MODELS } from '../../standins/gateway/models.ts';
 import { type GatewayMember, startGateway } from '../../standins/gateway/testing/member.ts';
 import type { HarnessEvent } from '../contracts/harness/events.ts';
+import { OpenCodeHarnessError } from '../contracts/harness/failures.ts';
 import { ListenerSet } from '../contracts/values/listeners.ts';
 import { OpenCodeHarnessAdapter } from './adapter.ts';
 import { memoryState, ORGANIZATION, PROMPT } from './testing/memory-state.ts';
@@ -13,6 +16,8 @@ import { createOpenCodeSdkTransport } from './transport.ts';
 const PATIENCE = { timeout: 20_000, interval: 10 };
 const NOWHERE = { schemaVersion: 1, organizationId: ORGANIZATION, taskId: null, workspaceHandleId: null };
 
+const WORKSPACE = 'workspace_00000000-0000-4000-8000-000000000001';
+
 let gateway: GatewayMember;
 let engine: TestEngine;
 let adapter: OpenCodeHarnessAdapter;
@@ -20,6 +25,7 @@ let unsubscribe: () => void;
 let chat: { schemaVersion: 1; sessionId: string };
 let sent = 0;
 const state = memoryState();
+let findFolder: () => Promise<{ directory: string }>;
 const reconnects = new ListenerSet<void>();
 const events: HarnessEvent[] = [];
 
@@ -28,7 +34,7 @@ function connect(): void {
   adapter = new OpenCodeHarnessAdapter({
     ...state,
     transport: createOpenCodeSdkTransport({ ...engine.connection, subscribeEventReconnect }),
-    workspaceResolver: { resolve: async () => ({ directory: engine.folder }) },
+    workspaceResolver: { resolve: () => findFolder() },
     promptPolicy: { authorize: async () => modelChoice(GATEWAY_MODELS[0]) },
   });
   unsubscribe = adapter.subscribe((event) => events.push(event));
@@ -45,6 +51,7 @@ afterAll(async () => {
 beforeEach(async () => {
   await gateway.control.reset();
   events.length = 0;
+  findFolder = async () => ({ directory: engine.folder });
   connect();
   const { id } = await adapter.createSession({ ...NOWHERE, parentSessionId: null, title: 'New chat' });
   chat = { schemaVersion: 1, sessionId: id };
@@ -151,6 +158,31 @@ test('a turn that ends while the stream is down is announced after it, even if a
   await expect.poll(() => listed(), PATIENCE).toMatchObject({ state: 'idle' });
   expect(await next('execution.finished')).toMatchObject({ status: 'completed', promptMessageId });
   expect(await transcript()).toEqual(['Long complete', 'Half done complete']);
+});
+
+test('a chat follows its folder to a new place, is refused without one, and never makes it again', async () => {
+  const [old, current] = ['old', 'new'].map((name) => path.join(engine.root, name)) as [string, string];
+  mkdirSync(old);
+  findFolder = async () => ({ directory: old });
+  const place = { ...NOWHERE, workspaceHandleId: WORKSPACE, parentSessionId: null, title: 'Folder' };
+  chat = { schemaVersion: 1, sessionId: (await adapter.createSession(place)).id };
+  const write = (filePath: string) => ({ steps: [{ call: 'write', input: { filePath, content: 'x' } }] });
+
+  renameSync(old, current);
+  await gateway.control.answer(write('a.txt'), { steps: ['Done.'] });
+  await send('In the old place');
+  await next('execution.finished');
+  expect(existsSync(old)).toBe(false);
+
+  findFolder = async () => ({ directory: current });
+  await gateway.control.answer(write('b.txt'), { steps: ['Done.'] });
+  await send('In the new place');
+  await next('execution.finished');
+  expect([existsSync(old), existsSync(path.join(current, 'b.txt'))]).toEqual([false, true]);
+
+  findFolder = () => Promise.reject(new OpenCodeHarnessError('not_found'));
+  await expect(send('Nowhere')).rejects.toMatchObject({ code: 'project_folder_missing' });
+  expect((await transcript()).join()).not.toContain('Nowhere');
 });
 
 test('a question is answered in its turn, and after the engine was killed by a new prompt', async () => {

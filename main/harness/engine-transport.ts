@@ -46,6 +46,8 @@ export interface TransportPrompt {
   readonly model: { readonly providerId: string; readonly modelId: string };
   readonly agent: string | null;
   readonly variant: string | null;
+  /** The chat's folder, when it may have moved since the last prompt. */
+  readonly directory?: string | undefined;
   readonly files: readonly PrivateAttachment[];
   readonly skills?: readonly { readonly name: string; readonly id: string }[];
   readonly note?: PromptNote;

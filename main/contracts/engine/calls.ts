@@ -84,6 +84,8 @@ export const ENGINE_CALLS = {
     }),
     answer: EngineSessionSchema,
   },
+  /** Has the session and its children work in another folder from their next turn on. Those at work stay. */
+  'session.move': { input: session.extend({ directory: z.string() }), answer: EngineSessionSchema },
   'session.delete': { input: session, answer: done },
   /** Copies what lies before the message. */
   'session.fork': { input: session.extend({ messageID: id.optional() }), answer: EngineSessionSchema },

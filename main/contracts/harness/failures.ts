@@ -6,6 +6,7 @@ import {
   MODEL_NOT_READY_MESSAGE,
   PLAN_UNAVAILABLE_MESSAGE,
   PLAN_UNSUPPORTED_MESSAGE,
+  PROJECT_FOLDER_MISSING_MESSAGE,
   SKILL_NOT_READY_MESSAGE,
 } from '../ipc/chat-refusals.ts';
 
@@ -22,6 +23,7 @@ const HARNESS_FAILURES = {
   invalid_boundary_data: 'The local AI harness returned invalid boundary data.',
   model_not_ready: MODEL_NOT_READY_MESSAGE,
   not_found: 'The requested local harness item was not found.',
+  project_folder_missing: PROJECT_FOLDER_MISSING_MESSAGE,
   permission_denied: 'This local harness operation is not permitted.',
   runtime_rotated: 'The governed local runtime configuration changed.',
   runtime_incompatible: 'The installed OpenCode runtime is incompatible with this application.',

@@ -1,4 +1,4 @@
-import { mkdir } from 'node:fs/promises';
+import { mkdir, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { GeneralChatWorkspaceSchema, type GeneralChatWorkspace } from '../../contracts/harness/bindings.ts';
 import type { OpaqueWorkspaceHandleId } from '../../contracts/harness/identifiers.ts';
@@ -61,6 +61,7 @@ export class WorkspaceFolders {
       .catch((cause: unknown) => {
         throw new HarnessResourceRegistryError('not_found', cause);
       });
+    if (!(await stat(directory).catch(() => null))) throw new HarnessResourceRegistryError('not_found');
     await assertCanonical(directory);
     this.#rootsOf(organizationId).add(directory);
     return { directory, workspaceId: workspaceHandleId };

@@ -28,7 +28,7 @@ function answersOf(page: readonly EngineMessage[]) {
 export async function resumePrompt(engine: EngineClient, input: TransportPrompt): Promise<EngineMessage> {
   const { sessionId: sessionID, messageId: messageID } = input;
   if (messageID === null) throw new OpenCodeTransportError('conflict');
-  const client = await engine.ofSession(sessionID);
+  const client = await engine.ofMovedSession(sessionID, input.directory);
   const stored = await client.call('session.message', { sessionID, messageID });
   const { info, parts } = stored;
   const textPartId = promptTextPartId(messageID);

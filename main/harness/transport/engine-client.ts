@@ -87,6 +87,13 @@ export class EngineClient {
     return this.inFolder((await this.read('session.get', { sessionID })).directory);
   }
 
+  /** The same, once the session is in this folder. One at work stays where it is until its turn has ended. */
+  async ofMovedSession(sessionID: string, directory: string | undefined): Promise<EngineClient> {
+    const client = await this.ofSession(sessionID);
+    if (directory === undefined || directory === client.directory) return client;
+    return this.inFolder((await client.read('session.move', { sessionID, directory })).directory);
+  }
+
   async call<Name extends EngineCallName>(
     name: Name,
     input: EngineInput<Name>,

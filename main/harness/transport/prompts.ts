@@ -55,7 +55,7 @@ export class PromptSender {
   async #admit(input: TransportPrompt, timer: PromptStageTimer): Promise<TransportMessage> {
     const { agent, variant, messageId, delivery } = input;
     const model = { providerID: input.model.providerId, modelID: input.model.modelId };
-    const client = await this.#engine.ofSession(input.sessionId);
+    const client = await this.#engine.ofMovedSession(input.sessionId, input.directory);
     const text =
       input.quotaRecoveryMessageId === undefined ? input.text : await quotaRecoveryText(client, input);
 

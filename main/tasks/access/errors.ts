@@ -49,10 +49,17 @@ export class TaskAgentRelayError extends Error {
 export function relayFailure({ code, message }: { code: IpcErrorCode; message: string }): Error {
   if (code === 'connector-not-ready' || code === 'model-not-ready' || code === 'skill-not-ready')
     return new EngineReloadPendingError(message);
-  return code === 'prompt-not-admitted' || code === 'engine-locked' || code === 'plan-unavailable'
+  return NOT_ADMITTED.has(code)
     ? new PromptNotAdmittedError(message)
     : new TaskAgentRelayError(code, message);
 }
+
+const NOT_ADMITTED: ReadonlySet<IpcErrorCode> = new Set([
+  'prompt-not-admitted',
+  'engine-locked',
+  'plan-unavailable',
+  'project-folder-missing',
+]);
 
 const LASTING_CHAT_REFUSALS: ReadonlySet<IpcErrorCode> = new Set([
   'not-found',

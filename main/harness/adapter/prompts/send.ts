@@ -28,6 +28,7 @@ type Request = SendHarnessPromptRequest;
 const NOT_SENT: ReadonlySet<HarnessErrorCode> = new Set([
   'connector_not_ready',
   'model_not_ready',
+  'project_folder_missing',
   'skill_not_ready',
   'runtime_rotated',
 ]);
@@ -79,11 +80,27 @@ async function prepare(
     messageId: request.messageId ?? null,
     text: request.text,
     model,
+    directory: await folderOf(context, binding),
     files: await resolveFiles(context, binding, request),
     agent: await agentFor(context, binding, request.selectedAgent),
     variant: request.modelVariant,
     ...defined({ delivery, quotaRecoveryMessageId, note, skills: skills?.length ? skills : undefined }),
   };
+}
+
+/** Where the member's folder is now. Undefined for one of the runtime's own, which never moves. */
+async function folderOf(
+  { options }: AdapterContext,
+  { sessionId, organizationId, workspaceHandleId }: HarnessSessionBinding,
+): Promise<string | undefined> {
+  if (workspaceHandleId === null) return undefined;
+  try {
+    const folder = { sessionId, organizationId, workspaceHandleId };
+    return (await options.workspaceResolver.resolve(folder)).directory;
+  } catch (error) {
+    if (toOpenCodeHarnessError(error).code !== 'not_found') throw error;
+    throw new OpenCodeHarnessError('project_folder_missing');
+  }
 }
 
 async function resolveFiles(
