@@ -11,7 +11,8 @@ afterAll(() => world.close());
 test('what the project tools refuse names the argument at fault', async () => {
   const chat = await world.agent.chat();
   const { projects } = await chat.data('projects.list');
-  const own = projects.find(({ kind }: any) => kind === 'private').project_id;
+  const { project_id: own, folder } = projects.find(({ kind }: any) => kind === 'private');
+  expect(folder).toMatch(/Private$/);
   const member = { user_id: world.userId('mara'), role: 'viewer' };
   const results = await Promise.all([
     chat.call('projects.create', { name: 'Harvest', folder: 'harvest' }),

@@ -36,8 +36,12 @@ export interface ChatProjectNeeds extends Pick<
   readonly chats: Pick<ProjectServices['chats'], 'chatBinding' | 'chatTask'>;
 }
 
+interface FolderNeeds {
+  readonly projectWorkspaces: Pick<ProjectServices['projectWorkspaces'], 'folder'>;
+}
+
 interface ProductToolNeeds {
-  readonly projects: ChatProjectNeeds;
+  readonly projects: ChatProjectNeeds & FolderNeeds;
   readonly checkTests: AutomationCheckTests;
   readonly meetings: MeetingReads;
   readonly scheduler: () => Pick<TaskRecurrenceScheduler, 'invalidate'>;
@@ -102,7 +106,7 @@ export function productToolHost(
     },
     testedCheckTools: (sessionId, script) => checkTests.find(sessionId, script),
     meetings: meetingTranscriptPort(meetings, scope),
-    projects: projectsPort(context, scope, chatProject),
+    projects: projectsPort(context, projects, scope, chatProject),
   };
 }
 
@@ -159,6 +163,7 @@ export function chatProjects(
 
 function projectsPort(
   { cloud, product, files }: ProductToolContext,
+  { projectDirectory, projectWorkspaces }: ChatProjectNeeds & FolderNeeds,
   scope: LocalDataScope,
   chatProject: ReturnType<typeof chatProjects>,
 ) {
@@ -180,6 +185,10 @@ function projectsPort(
     async currentProject(sessionId) {
       const { target, filter } = await chatProject({ sessionId });
       return target ?? filter ?? null;
+    },
+    async folderOf(projectId) {
+      const project = projectDirectory.get(projectId);
+      return project ? projectWorkspaces.folder(project).catch(() => null) : null;
     },
   });
 }

@@ -37,7 +37,10 @@ const meetings: MeetingsPort = {
   },
 };
 const projects: ProjectsPort = {
-  list: async () => ({ currentProjectId: CURRENT, projects: [project(PROJECT), project(CURRENT)] }),
+  list: async () => ({
+    currentProjectId: CURRENT,
+    projects: [project(PROJECT), project(CURRENT)].map((one) => ({ ...one, folder: null })),
+  }),
   create: async () => ({ project: project(PROJECT), revision: 1 }),
   addMember: async ({ projectId }) => ({
     project: project(projectId),

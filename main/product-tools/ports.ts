@@ -97,6 +97,7 @@ export interface ProductHostPorts {
 
 export interface ProductQueries {
   loadTask(taskId: string, signal: AbortSignal): Promise<TaskRecord | null>;
+  memberName(userId: string, signal: AbortSignal): Promise<string | null>;
   listTasks(
     search: Omit<TaskSearch, 'organizationId' | 'projectId'>,
     signal: AbortSignal,
@@ -265,7 +266,10 @@ export interface ProjectsPort {
   list(
     signal: AbortSignal,
     call: CallScope,
-  ): Promise<{ readonly currentProjectId: string | null; readonly projects: readonly ProjectSummary[] }>;
+  ): Promise<{
+    readonly currentProjectId: string | null;
+    readonly projects: readonly (ProjectSummary & { readonly folder: string | null })[];
+  }>;
   create(
     input: {
       readonly name: string;

@@ -80,6 +80,16 @@ test('tasks go to, and are found in, the project of the chat or the one that is 
   expect(foreign.issues).toMatchObject([{ field: 'project_id' }]);
 });
 
+test('what is due by a day is found with the names of its owners', async () => {
+  const due = (due_on: string) => ({ definition: { title: `Customs ${due_on}`, due_on } });
+  const { task } = await chat.data('tasks.create', due('2031-01-05'));
+  await chat.data('tasks.create', due('2031-01-06'));
+  const { tasks } = await chat.data('tasks.search', { query: 'Customs', due_until: '2031-01-05' });
+  expect(tasks).toMatchObject([{ due_on: '2031-01-05', owner_name: 'Mara Lindqvist' }]);
+  const read = await chat.data('tasks.get', { task_id: task.task_id });
+  expect(read.owner_name).toBe('Mara Lindqvist');
+});
+
 test('a task with the longest title of the window is read, with comments and text in chunks', async () => {
   const { task } = await world.bare.newTask('x'.repeat(512), { instructions: 'y'.repeat(8193) });
   const { comment_id } = await chat.data('tasks.comments.add', { task_id: task.id, body: ' Noted. ' });

@@ -69,13 +69,13 @@ test('a task of another organization is never written to', async () => {
 
 test('tasks are found by the words of their title, not by patterns', async () => {
   const rows = [taskRow({ status: 'sharing' }), taskRow({ id: uuid(2) })];
-  const { tools, transport } = answering(rows);
+  const { tools, transport } = answering(rows, [{ user_id: OWNER, display_name: 'Mara' }]);
   const search = { organizationId: ORGANIZATION, limit: 1, archived: false };
   const page = await tools.listTasks({
     ...search,
     filters: { query: String.raw`50%_\ `, statuses: ['not_started'] },
   });
-  expect(page.items).toMatchObject([{ status: 'not_started' }]);
+  expect(page.items).toMatchObject([{ status: 'not_started', ownerName: 'Mara' }]);
   expect(page.nextCursor).not.toBeNull();
   expect(transport.calls[0]?.input.filters).toEqual(
     expect.arrayContaining([

@@ -45,6 +45,7 @@ export class CloudProductMcpRepository {
   readonly addTaskComment = this.#on(writes.addTaskComment);
   readonly listTasks = this.#on(reads.listTasks);
   readonly loadTask = this.#on(loadTask);
+  readonly memberNames = this.#on(reads.memberNames);
   readonly listTaskComments = this.#on(reads.listTaskComments);
   readonly inspectOperation = this.#on(reads.inspectOperation);
   readonly taskToolContext = this.#on(reads.taskToolContext);

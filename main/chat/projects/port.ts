@@ -43,6 +43,8 @@ interface ProjectsPortOptions {
   ) => Promise<ProductResult<PeoplePage>>;
   readonly registerFolder: (folder: string) => Promise<OpaqueWorkspaceHandleId>;
   readonly currentProject: (sessionId: string) => Promise<string | null>;
+  /** Null when the project has none on this computer. */
+  readonly folderOf: (projectId: string) => Promise<string | null>;
 }
 
 export function createDesktopProjectsPort(options: ProjectsPortOptions): ProjectsPort {
@@ -54,7 +56,11 @@ export function createDesktopProjectsPort(options: ProjectsPortOptions): Project
         options.currentProject(sessionId),
       ]);
       signal.throwIfAborted();
-      return { currentProjectId, projects: projects.map(summary) };
+      const folders = await Promise.all(projects.map(({ id }) => options.folderOf(id)));
+      return {
+        currentProjectId,
+        projects: projects.map((project, index) => ({ ...summary(project), folder: folders[index] ?? null })),
+      };
     },
 
     async create({ folder, members, ...input }, signal) {

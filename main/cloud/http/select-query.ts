@@ -5,7 +5,7 @@ type Scalar = string | number | boolean;
 
 export interface SelectFilter {
   readonly column: string;
-  readonly operator: 'eq' | 'ilike' | 'not.ilike' | 'is' | 'not.is' | 'in';
+  readonly operator: 'eq' | 'lte' | 'ilike' | 'not.ilike' | 'is' | 'not.is' | 'in';
   readonly value: Scalar | null | readonly string[];
 }
 

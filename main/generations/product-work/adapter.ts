@@ -70,6 +70,8 @@ function productQueries({ cloud, host, scope: { organizationId } }: ProductWorkC
       );
       return task;
     },
+    memberName: async (userId, signal) =>
+      (await read(cloud.memberNames(organizationId, [userId], signal)))(userId),
     async loadWorkflowAggregate(workflowId, signal) {
       const aggregate = await read(cloud.loadWorkflowAggregate(organizationId, workflowId, signal));
       assertReply(aggregate === null || aggregate.workflow.id === workflowId.toLowerCase());

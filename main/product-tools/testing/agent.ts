@@ -83,7 +83,13 @@ export async function connectAgent(
   const host = productToolHost(
     { cloud: { cloud, localData }, product: application, files: desktop },
     {
-      projects: { projectDirectory, projectChats, bindings, chats },
+      projects: {
+        projectDirectory,
+        projectChats,
+        projectWorkspaces: desktop.projects.projectWorkspaces,
+        bindings,
+        chats,
+      },
       capabilities: () => capabilities,
       executor: () => NO_EXECUTOR,
       checkTests: new AutomationCheckTests(),

@@ -73,15 +73,20 @@ const listMembers = readTool({
 
 const listProjects = readTool({
   description: [
-    "List the user's projects with project_id, name, kind, your_role, current (this chat's project) and the number of members.",
+    "List the user's projects with project_id, name, kind, your_role, current (this chat's project), the number of members, and folder (where its files are on this computer, if it has them).",
     "Pass a project_id to another Ostrel tool to act in that project instead of this chat's. A viewer can only read in that project. Archived projects are not listed.",
   ],
   input: z.strictObject({}),
-  output: z.strictObject({ projects: z.array(ProjectSummarySchema) }),
+  output: z.strictObject({
+    projects: z.array(ProjectSummarySchema.extend({ folder: z.string().nullable() })),
+  }),
   async execute(_input, { ports, signal, scope }) {
     const { currentProjectId, projects } = await ports.projects.list(signal, scope);
     if (projects.length > MAX_PROJECTS) throw refusal('unavailable', 'too_many_projects');
-    const listed = projects.map((project) => presentProject(project, project.id === currentProjectId));
+    const listed = projects.map((project) => ({
+      ...presentProject(project, project.id === currentProjectId),
+      folder: project.folder,
+    }));
     return { data: { projects: listed.toSorted((left, right) => trueFirst(left.current, right.current)) } };
   },
 });

@@ -19,7 +19,17 @@ import { equals } from '../shared/reads.ts';
 const MAX_TASKS = 100;
 const COMMENTS_PER_PAGE = 10;
 const MAX_COMMENT_PAGE_BYTES = 128 * 1024;
-const LISTED_COLUMNS = ['id', 'organization_id', 'title', 'status', 'workflow_id', 'revision', 'updated_at'];
+const LISTED_COLUMNS = [
+  'id',
+  'organization_id',
+  'title',
+  'status',
+  'workflow_id',
+  'revision',
+  'updated_at',
+  'due_on',
+  'owner_id',
+];
 
 export interface TaskSearch {
   readonly organizationId: string;
@@ -37,11 +47,15 @@ export interface TaskSearchFilters {
   readonly statuses?: readonly DatabaseTaskStatus[] | undefined;
   /** Text in the title. */
   readonly query?: string | undefined;
+  /** A day: tasks that are due on it or before. */
+  readonly dueUntil?: string | undefined;
 }
 
 const status = oneOf(DATABASE_TASK_STATUSES);
 
-export type ListedTask = ReturnType<typeof mapListedTask>;
+export interface ListedTask extends ReturnType<typeof mapListedTask> {
+  readonly ownerName: string | null;
+}
 const mapListedTask = rowMapper({
   id: asText,
   organizationId: asText,
@@ -50,6 +64,8 @@ const mapListedTask = rowMapper({
   workflowId: asTextOrNull,
   revision: asRevision,
   updatedAt: asTimestamp,
+  dueOn: asTextOrNull,
+  ownerId: asText,
 });
 
 /** The newest change first. Earlier runs of a repeated workflow stage are left out. */
@@ -90,17 +106,33 @@ export async function listTasks(
   }
   const page = rows.slice(0, limit);
   const last = rows.length > limit ? page.at(-1) : undefined;
+  const tasks = page.map(mapListedTask);
+  const owners = tasks.map(({ ownerId }) => ownerId);
+  const nameOf = await memberNames(transport, organizationId, owners, signal);
   return {
-    items: page.map(mapListedTask),
+    items: tasks.map((task) => ({ ...task, ownerName: nameOf(task.ownerId) })),
     nextCursor: last ? encodeCursor(cursorFrom('updated_at')(last)) : null,
   };
+}
+
+/** Null for whoever is no longer known. */
+export async function memberNames(
+  transport: CloudTransport,
+  organizationId: string,
+  userIds: readonly string[],
+  signal?: AbortSignal,
+): Promise<(userId: string) => string | null> {
+  const asked = [...new Set(userIds)];
+  const profiles = asked.length > 0 ? await loadProfiles(transport, organizationId, asked, signal) : [];
+  const names = new Map(profiles.map(({ userId, displayName }) => [userId, displayName]));
+  return (userId) => names.get(userId) ?? null;
 }
 
 function taskFilters(
   { organizationId, archived, projectId, filters = {} }: TaskSearch,
   templateBranchId: string | undefined,
 ): readonly SelectFilter[] {
-  const { workflowId, workflowNodeIds, statuses, query } = filters;
+  const { workflowId, workflowNodeIds, statuses, query, dueUntil } = filters;
   const found: SelectFilter[] = [
     equals('organization_id', organizationId),
     { column: 'archived_at', operator: archived ? 'not.is' : 'is', value: null },
@@ -117,6 +149,7 @@ function taskFilters(
     const literal = query.replace(/[\\%_]/g, String.raw`\$&`);
     found.push({ column: 'title', operator: 'ilike', value: `%${literal}%` });
   }
+  if (dueUntil !== undefined) found.push({ column: 'due_on', operator: 'lte', value: dueUntil });
   if (templateBranchId !== undefined) {
     found.push(equals('source_library_branch_id', templateBranchId));
   }
@@ -159,12 +192,11 @@ export async function listTaskComments(
   if (page.items.some((comment) => comment.organizationId !== organizationId || comment.taskId !== taskId)) {
     invalidRow('Task comments crossed their task boundary.');
   }
-  const authors = [...new Set(page.items.flatMap(({ authorUserId }) => authorUserId ?? []))];
-  const profiles = authors.length ? await loadProfiles(transport, organizationId, authors, signal) : [];
-  const names = new Map(profiles.map(({ userId, displayName }) => [userId, displayName]));
+  const authors = page.items.flatMap(({ authorUserId }) => authorUserId ?? []);
+  const nameOf = await memberNames(transport, organizationId, authors, signal);
   const comments = page.items.map((comment) => ({
     ...comment,
-    authorDisplayName: names.get(comment.authorUserId ?? '') ?? null,
+    authorDisplayName: nameOf(comment.authorUserId ?? ''),
   }));
   let size = 0;
   const tooMany = comments.findIndex((comment) => (size += jsonSize(comment)) > MAX_COMMENT_PAGE_BYTES);

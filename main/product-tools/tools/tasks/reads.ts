@@ -2,6 +2,7 @@ import { z } from 'zod';
 import { LiveTaskEditValuesSchema, type LiveTaskEditValues } from '../../../contracts/templates/live-task.ts';
 import { RevisionSchema, TaskIdSchema, UuidSchema } from '../../../contracts/values/identifiers.ts';
 import { PaginationCursorSchema } from '../../../contracts/values/text-forms.ts';
+import { DateOnlySchema } from '../../../contracts/values/times.ts';
 import { cutWhole } from '../../../contracts/values/text.ts';
 import type { AttributedComment } from '../../../repositories/product-tools.ts';
 import type { TaskRecord } from '../../../repositories/records.ts';
@@ -68,6 +69,8 @@ const CommentsSchema = z.strictObject({
 });
 type Comments = z.input<typeof CommentsSchema>;
 
+const OwnerNameSchema = z.string().nullable();
+
 const getTask = readTool({
   description: [
     'Read a current task and up to 10 newest comments with authors (use comments_cursor for older comments). content reads a long text in chunks bound to a revision; comments may be optional or omitted.',
@@ -76,6 +79,7 @@ const getTask = readTool({
   ],
   input: TaskGetInputSchema,
   output: TaskDataSchema.extend({
+    owner_name: OwnerNameSchema,
     edit_values: LiveTaskEditValuesSchema.omit({ workspace: true }).partial().optional(),
     content: z
       .strictObject({
@@ -95,10 +99,11 @@ const getTask = readTool({
     if (input.content && input.content.expected_revision !== task.revision) {
       throw new ProductMcpApplicationError('stale_revision', { currentTask: task });
     }
-    const [{ state, attention }, observed, comments] = await Promise.all([
+    const [{ state, attention }, observed, comments, ownerName] = await Promise.all([
       ports.resolveTaskExecution(task.id, scope.sessionId, signal),
       ports.queries.taskToolContext(task.id, signal).catch(() => undefined),
       readComments(task, input, call),
+      ports.queries.memberName(task.ownerId, signal).catch(() => null),
     ]);
     // Guidance never mixes two revisions.
     const observation = observed?.revision === task.revision ? observed : undefined;
@@ -106,6 +111,7 @@ const getTask = readTool({
     return {
       data: {
         ...taskData(task, call, { execution, observation, allowedTools }),
+        owner_name: ownerName,
         ...(observation?.edit_values && { edit_values: shortEditValues(observation.edit_values) }),
         ...(input.content && { content: textChunk(task, input.content) }),
         comments,
@@ -181,7 +187,7 @@ function textChunk(task: TaskRecord, { field, offset }: NonNullable<TaskGetInput
 
 const searchTasks = readTool({
   description: [
-    'Find tasks as compact rows (task_id, title, status, workflow_run_id, revision, updated_at), last changed first. Filters combine. include_archived=true returns archived tasks only.',
+    'Find tasks as compact rows (task_id, title, status, workflow_run_id, revision, updated_at, due_on, owner_name), last changed first. Filters combine. include_archived=true returns archived tasks only.',
     'Pages hold up to limit rows (default 20, at most 50); pass next_cursor back with the same filters until it is null.',
     'An empty page means no task matched these filters, not that the project has no tasks. Read tasks.get before editing or acting on a task.',
     example({ workflow_run_id: EXAMPLE_RECORD_ID, status: ['needs_attention', 'error'] }),
@@ -202,6 +208,9 @@ const searchTasks = readTool({
     template_id: UuidSchema.describe(
       'Only tasks made from this task template (template_id from ostrel_templates_search). For a workflow template, use workflow_runs.search instead.',
     ).exactOptional(),
+    due_until: DateOnlySchema.describe(
+      'Only tasks due on this day or before, overdue ones included.',
+    ).exactOptional(),
     include_archived: z
       .boolean()
       .default(false)
@@ -210,14 +219,17 @@ const searchTasks = readTool({
   }),
   output: z.strictObject({
     tasks: z.array(
-      TaskDataSchema.shape.task.pick({
-        task_id: true,
-        title: true,
-        status: true,
-        workflow_run_id: true,
-        revision: true,
-        updated_at: true,
-      }),
+      TaskDataSchema.shape.task
+        .pick({
+          task_id: true,
+          title: true,
+          status: true,
+          workflow_run_id: true,
+          revision: true,
+          updated_at: true,
+          due_on: true,
+        })
+        .extend({ owner_name: OwnerNameSchema }),
     ),
     next_cursor: PaginationCursorSchema.nullable(),
   }),
@@ -230,6 +242,7 @@ const searchTasks = readTool({
       ),
       query: input.query,
       taskTemplateId: input.template_id,
+      dueUntil: input.due_until,
     };
     const search = { after: input.cursor, limit, archived: input.include_archived, filters };
     const { items, nextCursor } = await call.ports.queries.listTasks(search, call.signal, call.scope);
@@ -242,6 +255,8 @@ const searchTasks = readTool({
       workflow_run_id: task.workflowId,
       revision: task.revision,
       updated_at: task.updatedAt,
+      due_on: task.dueOn,
+      owner_name: task.ownerName,
     }));
     return { data: { tasks, next_cursor: nextCursor } };
   },
