@@ -3,12 +3,14 @@ import { readdir, readFile, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import process from 'node:process';
 import { crc32, deflateSync } from 'node:zlib';
+import { loadImage } from '@napi-rs/canvas';
 import { expect, onTestFinished, test } from 'vitest';
+import { CHAT_IMAGE_EDGE } from '../contracts/agents/engine-names.ts';
 import type { MediaMime } from '../contracts/media/types.ts';
 import { isProcessAlive } from '../support/process-alive.ts';
 import { testFolder } from '../support/testing/folder.ts';
 import { ManualScheduler } from '../support/testing/scheduler.ts';
-import { pdfOf, pictureOf } from './testing/documents.ts';
+import { pdfOf, photoOf, pictureOf } from './testing/documents.ts';
 import { openLocalVoice } from '../voice/testing/local-voice.ts';
 import { speak } from '../voice/testing/speech.ts';
 import { MediaConverters } from './converters.ts';
@@ -59,6 +61,15 @@ test.each(['jpeg', 'webp'] as const)('a %s picture gives its text', async (forma
   const { converters } = await open();
   const { text } = await converters.extract(pictureOf('Total 1250 EUR', format), `image/${format}`, signal);
   expect(text).toBe('Total 1250 EUR');
+});
+
+test('a phone photo is made small enough for a chat', async () => {
+  const { converters } = await open();
+  const photo = photoOf(3300, 2200);
+  expect(photo.length).toBeGreaterThan(5_000_000);
+  const { mime, data } = await converters.chatPicture(photo, 'image/jpeg', signal);
+  const { width, height } = await loadImage(Buffer.from(data, 'base64'));
+  expect([mime, width, height]).toEqual(['image/jpeg', CHAT_IMAGE_EDGE, 1046]);
 });
 
 test('a huge PDF gives its beginning', async () => {

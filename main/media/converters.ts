@@ -3,8 +3,10 @@ import path from 'node:path';
 import { z } from 'zod';
 import { MediaPreparationError, type MediaFailureCode } from '../contracts/media/failures.ts';
 import {
+  ChatPictureSchema,
   MAX_MEDIA_WIRE_BYTES,
   MediaExtractionSchema,
+  type ChatPicture,
   type MediaExtraction,
 } from '../contracts/media/requests.ts';
 import type { MediaMime } from '../contracts/media/types.ts';
@@ -80,6 +82,13 @@ export class MediaConverters {
     const mode = pdfImages && mime === 'application/pdf' ? ['pdf-images'] : [];
     return this.#stage('extraction', caller, async (signal) =>
       MediaExtractionSchema.parse(await this.#parse(bytes, mime, mode, signal)),
+    );
+  }
+
+  /** The picture at a size that a chat takes. */
+  chatPicture(bytes: Uint8Array, mime: MediaMime, caller: AbortSignal): Promise<ChatPicture> {
+    return this.#stage('extraction', caller, async (signal) =>
+      ChatPictureSchema.parse(await this.#parse(bytes, mime, ['chat-picture'], signal)),
     );
   }
 

@@ -19,6 +19,7 @@ function open(gate?: Promise<void>) {
     pdfPageCount: async (bytes) =>
       Number(Buffer.from(bytes).toString()) || Promise.reject(new Error('broken')),
     extract: convert,
+    chatPicture: async () => ({ mime: 'image/jpeg', data: 'small' }),
     transcribe: async (bytes) => ({ ...(await convert(bytes)), truncated: true, nextStartSeconds: 600 }),
   });
   const preparation = (mime: MediaMime, content: string, senses = '', more: object = {}) => ({
@@ -40,6 +41,11 @@ test.each<[string, Parameters<ReturnType<typeof open>['chat']>, object]>([
   ['a PDF for one that does not', [PDF, '10'], { ...textWith('untrusted source content'), pdfPages: 10 }],
   ['a long PDF', [PDF, '11', 'pdf'], { kind: 'long_pdf', totalPages: 11 }],
   ['a PDF that cannot be counted', [PDF, 'words'], textWith('\n\nwords')],
+  [
+    'a photo',
+    ['image/jpeg', HUGE.slice(0, 5_000_000), 'image'],
+    { kind: 'native', picture: { data: 'small' } },
+  ],
   [
     'a picture over 12 MiB',
     ['image/png', HUGE, 'image'],

@@ -1,3 +1,4 @@
+import { CHAT_IMAGE_BASE64_BYTES } from '../contracts/agents/engine-names.ts';
 import {
   assertMediaSourceSize,
   mediaFailureResult,
@@ -31,7 +32,7 @@ const MAX_CACHED_PAGE_COUNTS = 256;
 
 type TextResult = Extract<MediaResult, { kind: 'text' }>;
 type Source = Pick<MediaRequest, 'filename' | 'mime' | 'data' | 'startSeconds'>;
-type Converters = Pick<MediaConverters, 'pdfPageCount' | 'extract' | 'transcribe'>;
+type Converters = Pick<MediaConverters, 'pdfPageCount' | 'extract' | 'chatPicture' | 'transcribe'>;
 
 interface Preparation {
   /** Keeps members and organizations apart in the cache. */
@@ -65,6 +66,11 @@ export class LocalMediaService {
     const pages = request.mime === 'application/pdf' ? await this.#pageCount(bytes, signal) : undefined;
     if (pages !== undefined && pages > LONG_PDF_PAGES) return { kind: 'long_pdf', totalPages: pages };
     const result = await this.#prepare(bytes, preparation);
+    const isPicture = result.kind === 'native' && MEDIA_MIMES[result.mime] === 'image';
+    if (isPicture && request.data.length > CHAT_IMAGE_BASE64_BYTES) {
+      const scale = () => this.#converters.chatPicture(bytes, request.mime, signal);
+      return { ...result, picture: await this.#conversions.run(scale, signal) };
+    }
     const counted = pages !== undefined && (result.kind === 'native' || result.kind === 'text');
     return counted ? { ...result, pdfPages: pages } : result;
   }

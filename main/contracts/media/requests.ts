@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { loopbackEndpoint } from '../values/loopback-url.ts';
+import { CHAT_IMAGE_BASE64_BYTES } from '../agents/engine-names.ts';
 import { base64Length, base64Text } from './base64.ts';
 import { MediaFailureCodeSchema, MediaFailureDetailsSchema } from './failures.ts';
 import { isAudioMime, MAX_MEDIA_SOURCE_BYTES, MAX_MEDIA_TEXT, MEDIA_MIMES, type MediaMime } from './types.ts';
@@ -63,11 +64,24 @@ export function normalizeMediaStartSeconds(
 
 export const PdfPageCountSchema = z.int().min(0).max(LONG_PDF_PAGES);
 
+/** Small enough for a chat. */
+export const ChatPictureSchema = z.strictObject({
+  mime: z.enum(['image/png', 'image/jpeg']),
+  data: z.string().min(1).max(CHAT_IMAGE_BASE64_BYTES),
+});
+export type ChatPicture = z.infer<typeof ChatPictureSchema>;
+
 export const PdfPageImagesSchema = z
   .strictObject({
     totalPages: z.int().min(1),
     pages: z
-      .array(z.strictObject({ page: z.int().min(1), data: base64Text(MAX_PDF_IMAGE_BYTES) }))
+      .array(
+        z.strictObject({
+          page: z.int().min(1),
+          mime: ChatPictureSchema.shape.mime.default('image/png'),
+          data: base64Text(MAX_PDF_IMAGE_BYTES),
+        }),
+      )
       .max(MAX_PDF_IMAGE_PAGES),
     truncated: z.boolean(),
   })
@@ -87,6 +101,8 @@ export const MediaResultSchema = z.discriminatedUnion('kind', [
   z.strictObject({
     kind: z.literal('native'),
     mime: MediaMimeSchema,
+    /** To be sent in place of a picture that is too large. */
+    picture: ChatPictureSchema.exactOptional(),
     pdfPages: PdfPageCountSchema.exactOptional(),
   }),
   z.strictObject({

@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto';
 import { createCanvas } from '@napi-rs/canvas';
 
 const [WIDTH, HEIGHT] = [1000, 300];
@@ -12,6 +13,16 @@ export function pictureOf(text: string, format: 'png' | 'jpeg' | 'webp' = 'png')
   context.font = '44px "DejaVu Sans", "Liberation Sans", sans-serif';
   context.fillText(text, 40, 160);
   return format === 'png' ? canvas.encodeSync(format) : canvas.encodeSync(format, 90);
+}
+
+/** Noise, which takes as many bytes as the finest photo. */
+export function photoOf(width: number, height: number): Buffer {
+  const canvas = createCanvas(width, height);
+  const context = canvas.getContext('2d');
+  const image = context.createImageData(width, height);
+  image.data.set(randomBytes(image.data.length).map((value, index) => (index % 4 === 3 ? 255 : value)));
+  context.putImageData(image, 0, 0);
+  return canvas.encodeSync('jpeg', 90);
 }
 
 /** A string is a page of real text; `scan` is a page that only shows it. */

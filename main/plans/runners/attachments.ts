@@ -73,11 +73,11 @@ export async function planAttachmentContent(
     const lines = [heading, result.text];
     if (result.pdfImages) {
       const included: number[] = [];
-      for (const { page, data } of result.pdfImages.pages) {
-        const pageUrl = `data:image/png;base64,${data}`;
+      for (const { page, mime, data } of result.pdfImages.pages) {
+        const pageUrl = `data:${mime};base64,${data}`;
         if (pageUrl.length > budget) break;
         budget -= pageUrl.length;
-        content.images.push({ mimeType: 'image/png', dataUrl: pageUrl });
+        content.images.push({ mimeType: mime, dataUrl: pageUrl });
         included.push(page);
       }
       lines.push(pageCoverage(displayName, included, result.pdfImages.totalPages));

@@ -45,7 +45,7 @@ const pdf = (displayName: string) => ({
 });
 
 test('page images are taken while they fit into the message, and each note names those it has', async () => {
-  const pages = [1, 2].map((page) => ({ page, data: 'A'.repeat(7 << 20) }));
+  const pages = [1, 2].map((page) => ({ page, mime: 'image/png' as const, data: 'A'.repeat(7 << 20) }));
   const pdfImages = { totalPages: 2, pages, truncated: false };
   const convert = async (): Promise<MediaResult> => ({
     kind: 'text',

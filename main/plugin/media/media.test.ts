@@ -106,8 +106,16 @@ test('attachments become text or notes for each model once, and a failure is tri
     'b.png': { kind: 'error', code: 'empty_extraction', message: '' },
     'c.png': 503,
     'd.png': { kind: 'strange' },
+    'e.png': native('image/png', { picture: { mime: 'image/jpeg', data: 'small' } }),
   });
-  const parts = [stored('a.pdf'), stored('a.mp3', 'audio/mpeg'), file('b.png'), file('c.png'), file('d.png')];
+  const parts = [
+    stored('a.pdf'),
+    stored('a.mp3', 'audio/mpeg'),
+    file('b.png'),
+    file('c.png'),
+    file('d.png'),
+    file('e.png'),
+  ];
   expect(await send(user(parts))).toEqual([
     [
       expect.stringMatching(
@@ -118,6 +126,7 @@ test('attachments become text or notes for each model once, and a failure is tri
       having('historical message.\n[empty_extraction] No text'),
       having('[media_service_unavailable]'),
       having('[invalid_media_response]'),
+      '<e.png>',
     ],
   ]);
   asked.length = 0;

@@ -58,8 +58,18 @@ function isMediaRead(part: EnginePart): part is MediaRead {
   return part.state.status === 'completed' && part.state.time.compacted === undefined;
 }
 
+/** A picture that is too large for a chat goes at the size that was made for it. */
+function asSent(file: EngineFilePart, { picture }: Extract<MediaResult, { kind: 'native' }>): EngineFilePart {
+  return picture ? { ...file, mime: picture.mime, url: `data:${picture.mime};base64,${picture.data}` } : file;
+}
+
 function failureText({ code, message }: Extract<MediaResult, { kind: 'error' }>): string {
   return code ? `[${code}] ${message}` : message;
+}
+
+function sizeOf(result: PreparedMedia): number {
+  if (result.kind === 'text') return mediaTextSize(result);
+  return result.kind === 'native' ? (result.picture?.data.length ?? 0) : 0;
 }
 
 function pageCount(result: MediaResult): number | undefined {
@@ -155,8 +165,11 @@ class OutgoingRequest {
         append(result.text + notice);
         if (images.length > 0)
           promoted.push(note({ ...ids, id: `${id}_pdf_source_${this.#pageImages}` }, notice), ...images);
-      } else if (this.#budget.add(file, file.url.length)) promoted.push(file);
-      else append(`${await savedFiles.reference(file)}\n${MEDIA_TOO_LARGE_NOTE}`);
+      } else {
+        const sent = asSent(file, result);
+        if (this.#budget.add(sent, sent.url.length)) promoted.push(sent);
+        else append(`${await savedFiles.reference(file)}\n${MEDIA_TOO_LARGE_NOTE}`);
+      }
     }
     return promoted;
   }
@@ -210,9 +223,10 @@ class OutgoingRequest {
     if (result.kind === 'long_pdf') return asLongPdf(result.totalPages);
     if (together && result.pdfPages !== undefined) return asLongPdf(result.pdfPages);
     if (result.kind === 'native') {
-      if (!this.#budget.add(file, file.url.length)) return unread(MEDIA_TOO_LARGE_NOTE);
+      const sent = asSent(file, result);
+      if (!this.#budget.add(sent, sent.url.length)) return unread(MEDIA_TOO_LARGE_NOTE);
       const saved = await savedFiles.savedReference(file);
-      return saved ? [file, note({ ...file, id: `${file.id}_source` }, saved)] : [file];
+      return saved ? [sent, note({ ...file, id: `${file.id}_source` }, saved)] : [sent];
     }
     const { images, notice } = this.#pdfVisuals(result.pdfImages, name, file.messageID);
     const next = result.nextStartSeconds;
@@ -227,15 +241,15 @@ class OutgoingRequest {
     const images: EngineFilePart[] = [];
     if (!rendered) return { images, notice: '' };
     const included: number[] = [];
-    for (const { page, data } of rendered.pages) {
+    for (const { page, mime, data } of rendered.pages) {
       const image: EngineFilePart = {
         id: `${messageID}_pdf_page_${this.#pageImages}`,
         sessionID: this.#prompt.sessionID,
         messageID,
         type: 'file',
-        mime: 'image/png',
-        filename: `${name}-page-${page}.png`,
-        url: `data:image/png;base64,${data}`,
+        mime,
+        filename: `${name}-page-${page}.${mime === 'image/png' ? 'png' : 'jpg'}`,
+        url: `data:${mime};base64,${data}`,
       };
       if (!this.#budget.add(image, image.url.length)) continue;
       this.#pageImages += 1;
@@ -263,7 +277,7 @@ class OutgoingRequest {
         mime: file.mime,
         url: file.url,
       });
-      prepared.set(sessionId, key, result, result.kind === 'text' ? mediaTextSize(result) : 0);
+      prepared.set(sessionId, key, result, sizeOf(result));
       return result;
     } catch (error) {
       if (isAbortError(error)) throw error;

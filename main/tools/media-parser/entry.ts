@@ -1,7 +1,7 @@
-// ostrel-media-parser SOURCE FOLDER [page-count | pdf-images]: prints the text of a PDF or a picture as JSON.
+// ostrel-media-parser SOURCE FOLDER [page-count | pdf-images | chat-picture]: prints the text of a PDF or a picture as JSON.
 import { readFile } from 'node:fs/promises';
 import process from 'node:process';
-import type { MediaExtraction } from '../../contracts/media/requests.ts';
+import type { ChatPicture, MediaExtraction } from '../../contracts/media/requests.ts';
 import { TextRecognizer } from './ocr.ts';
 
 // The libraries print their warnings, and standard output belongs to the result.
@@ -10,11 +10,12 @@ Object.assign(console, { log() {}, info() {}, warn() {} });
 async function parse(
   source: string,
   mode: string | undefined,
-): Promise<MediaExtraction | { totalPages: number }> {
+): Promise<ChatPicture | MediaExtraction | { totalPages: number }> {
   const bytes = await readFile(source);
   const recognizer = new TextRecognizer();
   if (!source.endsWith('.pdf')) {
-    const { readablePicture } = await import('./picture.ts');
+    const { chatPicture, readablePicture } = await import('./picture.ts');
+    if (mode === 'chat-picture') return chatPicture(bytes);
     return { text: await recognizer.read(await readablePicture(bytes)), truncated: false };
   }
   const { extractPdf, openPdf } = await import('./pdf.ts');

@@ -1,4 +1,4 @@
-import { createCanvas } from '@napi-rs/canvas';
+import { createCanvas, type Canvas } from '@napi-rs/canvas';
 import { getDocument, OPS, type PDFDocumentProxy, type PDFPageProxy } from 'pdfjs-dist/legacy/build/pdf.mjs';
 import { base64Length } from '../../contracts/media/base64.ts';
 import {
@@ -11,7 +11,7 @@ import { MAX_MEDIA_TEXT } from '../../contracts/media/types.ts';
 import { cutWhole } from '../../contracts/values/text.ts';
 import type { TextRecognizer } from './ocr.ts';
 import { packageFolder } from './package-path.ts';
-import { MAX_SOURCE_PIXELS, OCR_SIDE } from './picture.ts';
+import { encodeForChat, MAX_SOURCE_PIXELS, OCR_SIDE } from './picture.ts';
 
 /** No page is begun after this, so that a long scan gives its first pages instead of a timeout. */
 const WORK_BUDGET_MS = 80_000;
@@ -71,16 +71,16 @@ async function pageText(page: PDFPageProxy, recognizer: TextRecognizer): Promise
   // Without a text layer, letters may also have been drawn as outlines.
   const mayHideText = operations.some((operation) => layer === '' || PICTURE_OPERATIONS.has(operation));
   if (!mayHideText) return layer;
-  const seen = await recognizer.read(await render(page, OCR_SIDE));
+  const seen = await recognizer.read(await (await render(page, OCR_SIDE)).encode('png'));
   return seen.length > layer.length ? seen : layer;
 }
 
-async function render(page: PDFPageProxy, longSide: number): Promise<Buffer> {
+async function render(page: PDFPageProxy, longSide: number): Promise<Canvas> {
   const { width, height } = page.getViewport({ scale: 1 });
   const viewport = page.getViewport({ scale: longSide / Math.max(width, height) });
   const canvas = createCanvas(Math.ceil(viewport.width), Math.ceil(viewport.height));
   await page.render({ canvas: canvas as never, viewport }).promise;
-  return canvas.encode('png');
+  return canvas;
 }
 
 async function pageImages(document: PDFDocumentProxy): Promise<PdfPageImages> {
@@ -88,10 +88,10 @@ async function pageImages(document: PDFDocumentProxy): Promise<PdfPageImages> {
   const pages: PdfPageImages['pages'] = [];
   let room = base64Length(MAX_PDF_IMAGE_BYTES);
   for (let page = 1; page <= Math.min(totalPages, MAX_PDF_IMAGE_PAGES) && hasTime(); page++) {
-    const data = (await render(await document.getPage(page), PAGE_IMAGE_SIDE)).toString('base64');
-    if (data.length > room) continue;
-    room -= data.length;
-    pages.push({ page, data });
+    const picture = await encodeForChat(await render(await document.getPage(page), PAGE_IMAGE_SIDE));
+    if (picture.data.length > room) continue;
+    room -= picture.data.length;
+    pages.push({ page, ...picture });
   }
   return { totalPages, pages, truncated: pages.length < totalPages };
 }
