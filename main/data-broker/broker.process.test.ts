@@ -45,7 +45,7 @@ test('each match names the record and the line that a read shows, also behind a 
 
 test('a comment without words is listed, and a malformed record costs only itself', async () => {
   const whole = await (await setUp()).run('list');
-  expect(lines(whole.stdout)).toEqual(['ostrel://task_comment/r0000@revision-1', task(0), task(1)]);
+  expect(lines(whole.stdout)).toEqual(['ostrel://task_comment/r0000@revision-1', task(1), task(0)]);
   expect(whole.stderr).not.toContain('truncated');
 
   const { run } = await setUp({ tasks: [{ title: ' ' }, { title: 'Sound' }] });
@@ -58,6 +58,11 @@ test('a comment without words is listed, and a malformed record costs only itsel
     stderr: expect.stringContaining('truncated'),
   });
   expect((await run('read', task(0))).stderr).toContain('could not complete');
+});
+
+test('the records that changed last are listed', async () => {
+  const { stdout } = await (await setUp(tasks(201))).run('list');
+  expect([stdout.includes(task(200)), stdout.includes(task(0))]).toEqual([true, false]);
 });
 
 test.each([

@@ -5,6 +5,7 @@ import {
   throwIfCancelled,
   type RecordReference,
 } from '../../contracts/agents/data-broker.ts';
+import { compareCodeUnits } from '../../contracts/values/text.ts';
 import { scopesEqual } from '../../contracts/cloud/local-data.ts';
 import {
   createCacheProjectionManifest,
@@ -56,14 +57,21 @@ export class CacheAgentProjectionSource implements AgentProjectionSource {
 
   async listDocuments(query: SnapshotQuery, objectType: string | null): Promise<Listing> {
     const { maximumListResults } = this.#options.limits;
-    const walk = this.#walk(query, objectType);
-    const records = walk.documents
-      .take(maximumListResults + 1)
-      .map(referenceOf)
-      .toArray();
+    // Each collection comes newest first, so no more of one can be among the newest of all.
+    const walks = this.#collectionsOf(objectType).map((source) =>
+      this.#walk(query, objectType, [source], { newestFirst: true }),
+    );
+    const newest = walks
+      .flatMap(({ documents }) =>
+        documents
+          .take(maximumListResults + 1)
+          .map((document) => ({ reference: referenceOf(document), updatedAt: document.updatedAt }))
+          .toArray(),
+      )
+      .toSorted((left, right) => compareCodeUnits(right.updatedAt, left.updatedAt));
     return {
-      records: records.slice(0, maximumListResults),
-      truncated: records.length > maximumListResults || walk.skippedAny(),
+      records: newest.slice(0, maximumListResults).map(({ reference }) => reference),
+      truncated: newest.length > maximumListResults || walks.some(({ skippedAny }) => skippedAny()),
     };
   }
 
@@ -151,7 +159,8 @@ export class CacheAgentProjectionSource implements AgentProjectionSource {
   #walk(
     query: SnapshotQuery,
     objectType: string | null,
-    sources: readonly ProjectionCollection[] = this.#collectionsOf(objectType),
+    sources: readonly ProjectionCollection[],
+    { newestFirst = false } = {},
   ) {
     let skipped = false;
     const collections = sources.map((source): ProjectionCollection => ({
@@ -172,6 +181,7 @@ export class CacheAgentProjectionSource implements AgentProjectionSource {
       collections,
       pageSize: PAGE_SIZE,
       maximumBytes: this.#options.limits.maximumReadBytes,
+      newestFirst,
     }).filter((document) => objectType === null || document.objectType === objectType);
     return { documents, skippedAny: () => skipped };
   }

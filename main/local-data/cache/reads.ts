@@ -18,6 +18,8 @@ export interface RecordPageRequest {
 
 export interface AuthoritativePageRequest extends RecordPageRequest {
   readonly generationId: string;
+  /** Otherwise the oldest change comes first. */
+  readonly newestFirst?: boolean | undefined;
 }
 
 export interface RecordBatchRequest {
@@ -180,17 +182,26 @@ function checkPageRequest({ limits }: CacheStore, { collection, after, limit }: 
   }
 }
 
+/** Greater than any time as text. */
+const AFTER_EVERY_TIME = '~';
+
 function pageQuery(
   columns: string,
   source: string,
   generationId: string,
-  { collection, after, limit }: RecordPageRequest,
+  {
+    collection,
+    after,
+    limit,
+    newestFirst = false,
+  }: RecordPageRequest & { readonly newestFirst?: boolean | undefined },
 ): { readonly sql: string; readonly parameters: SqliteParameters } {
+  const [follows, order, start] = newestFirst ? ['<', 'DESC', AFTER_EVERY_TIME] : ['>', 'ASC', ''];
   const sql = `SELECT ${columns} FROM ${source}
     WHERE r.generation_id = @generationId AND r.collection = @collection
-      AND (r.updated_at, r.record_id) > (@updatedAt, @id)
-    ORDER BY r.updated_at, r.record_id LIMIT @limit`;
-  const position = { updatedAt: after?.updatedAt ?? '', id: after?.id ?? '' };
+      AND (r.updated_at, r.record_id) ${follows} (@updatedAt, @id)
+    ORDER BY r.updated_at ${order}, r.record_id ${order} LIMIT @limit`;
+  const position = { updatedAt: after?.updatedAt ?? start, id: after?.id ?? '' };
   return { sql, parameters: { ...position, generationId, collection, limit: limit + 1 } };
 }
 

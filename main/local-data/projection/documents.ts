@@ -36,6 +36,7 @@ export interface ProjectionEntry {
 }
 
 export interface ProjectionDocument extends ProjectionEntry {
+  readonly updatedAt: string;
   readonly organizationId: string;
   /** Read and searched line by line; it ends with a line feed. */
   readonly content: string;
@@ -57,6 +58,8 @@ export interface ProjectionRequest {
   readonly collections: readonly ProjectionCollection[];
   readonly pageSize: number;
   readonly maximumBytes?: number;
+  /** In each collection. */
+  readonly newestFirst?: boolean;
 }
 
 const MAXIMUM_COLLECTIONS = 64;
@@ -68,7 +71,7 @@ export function createProjectionDocument(
   source: ProjectionDocumentSource,
   maximumBytes: number = MAXIMUM_DOCUMENT_BYTES,
 ): ProjectionDocument {
-  const { id, objectType, organizationId, revision } = source;
+  const { id, objectType, organizationId, revision, updatedAt } = source;
   const logicalUri = projectionLogicalUri(objectType, id, revision);
   // ripgrep takes a NUL for the end of a line, and every later match would name the wrong line.
   const content = cutToBytes(documentText(source).replaceAll('\0', ''), maximumBytes);
@@ -77,6 +80,7 @@ export function createProjectionDocument(
     objectType,
     id,
     revision,
+    updatedAt,
     organizationId,
     relativePath: `records/${objectType}/${sha256(logicalUri)}.txt`,
     content,
@@ -107,7 +111,14 @@ export function* projectionDocumentsFromCache(request: ProjectionRequest): Gener
 }
 
 function* collectionDocuments(
-  { cache, scope, cacheGenerationId: generationId, pageSize: limit, maximumBytes }: ProjectionRequest,
+  {
+    cache,
+    scope,
+    cacheGenerationId: generationId,
+    pageSize: limit,
+    maximumBytes,
+    newestFirst,
+  }: ProjectionRequest,
   { collection, format }: ProjectionCollection,
 ): Generator<ProjectionDocument> {
   let after: CacheCursor | null = null;
@@ -118,6 +129,7 @@ function* collectionDocuments(
       collection,
       after,
       limit,
+      newestFirst,
     });
     for (const record of page.records) {
       const source = format(record);
