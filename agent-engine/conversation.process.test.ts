@@ -15,9 +15,11 @@ let chat: string;
 const AT_ONCE = { 'retry-after': '0' };
 const requests = async (purpose = 'chat') =>
   (await gateway.control.modelRequests()).filter((request) => request.purpose === purpose);
-/** What the model read in its newest request. */
+/** What the model read in its newest request, but for the times of the prompts. */
 const lastRead = async () =>
-  (await requests()).at(-1)?.entries.map((entry) => ('text' in entry ? entry.text : entry.kind)) ?? [];
+  ((await requests()).at(-1)?.entries ?? [])
+    .map((entry) => ('text' in entry ? entry.text : entry.kind))
+    .filter((text) => !text.startsWith('(Sent '));
 
 beforeAll(async () => {
   gateway = await startGateway();
@@ -77,6 +79,7 @@ describe.each(GATEWAY_MODELS)('over the $kind route', (model) => {
       maxOutputTokens: 1_234,
       system: expect.stringMatching(/Today's date: .+\nFrom the plugin\.$/s),
       entries: [
+        { kind: 'user', text: expect.stringMatching(/^\(Sent \w{3} \w{3} \d\d \d{4} \d\d:\d\d\)$/) },
         { kind: 'user', text: 'Write a file' },
         { kind: 'file', mime: 'image/png', base64: 'AAAA' },
         { kind: 'assistant', text: 'I will write it.' },

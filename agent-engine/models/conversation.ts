@@ -33,7 +33,12 @@ export function toConversation(messages: readonly EngineMessage[], reader: Reade
   return messages
     .flatMap(({ info, parts }): LanguageModelV4Message[] => {
       if (info.role === 'user')
-        return [{ role: 'user', content: parts.flatMap((part) => userContent(part, reader)) }];
+        return [
+          {
+            role: 'user',
+            content: [...sentAt(info, parts), ...parts.flatMap((part) => userContent(part, reader))],
+          },
+        ];
       // A failed answer may break off anywhere. One that the member stopped is still part of what was said.
       if (info.error && (info.summary || info.error.name !== 'MessageAbortedError')) return [];
       return info.summary ? [summary(parts)] : answer(info, parts, reader);
@@ -56,6 +61,12 @@ function summary(parts: readonly EnginePart[]): LanguageModelV4Message {
     role: 'user',
     content: [say([SUMMARY_OPENING, textOf(parts), ...(inMidTurn ? [CARRY_ON] : [])].join('\n\n'))],
   };
+}
+
+/** In the conversation, where it never changes: a clock in the system message would cost the prompt cache. */
+function sentAt({ time }: EngineMessage['info'], parts: readonly EnginePart[]): UserContent[] {
+  const isTyped = parts.some((part) => part.type === 'text' && !part.synthetic && !part.ignored);
+  return isTyped ? [say(`(Sent ${new Date(time.created).toString().slice(0, 21)})`)] : [];
 }
 
 function userContent(part: EnginePart, reader: Reader): UserContent[] {

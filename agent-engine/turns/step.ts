@@ -60,6 +60,11 @@ async function prepareCall(turn: Turn, prompt: EngineUserMessage, history: Engin
   } satisfies ModelCall;
 }
 
+function timeZone(): string {
+  const offset = /GMT([+-]\d\d)(\d\d)/.exec(new Date().toString());
+  return `${Intl.DateTimeFormat().resolvedOptions().timeZone} (UTC${offset?.[1]}:${offset?.[2]})`;
+}
+
 async function systemTexts(
   { chat, instance }: Turn,
   agent: Agent,
@@ -71,6 +76,7 @@ async function systemTexts(
     '<env>',
     `  Working directory: ${chat.directory}`,
     `  Platform: ${process.platform}`,
+    `  Time zone: ${timeZone()}`,
     `  Today's date: ${new Date().toDateString()}`,
     '</env>',
   ];

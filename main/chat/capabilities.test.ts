@@ -61,6 +61,13 @@ async function chatWorld(skills = [SKILL]) {
   return world;
 }
 
+const NOTHING_LOADED = {
+  available: expect.stringMatching(/^Connected connectors: Mail\nSkills in the Library: Skill 50/),
+  connectorPrefixes: [],
+  skillNames: [],
+  taskRetryEnabled: false,
+};
+
 test('a chat keeps what it loaded, hands it to a fork, and loses only what the organization withdraws', async () => {
   const world = await chatWorld();
   const { ask, context, capabilities, policy } = world;
@@ -85,7 +92,7 @@ test('a chat keeps what it loaded, hands it to a fork, and loses only what the o
   expect(await context()).toMatchObject({ ...loaded, connectorPrefixes: [] });
 
   capabilities.delete(scope, CHAT);
-  expect(await context()).toEqual({ connectorPrefixes: [], skillNames: [], taskRetryEnabled: false });
+  expect(await context()).toEqual(NOTHING_LOADED);
 });
 
 test.each<[string, object, string]>([
@@ -97,7 +104,7 @@ test.each<[string, object, string]>([
 ])('%s with %j is refused and loads nothing', async (action, fields, code) => {
   const { ask, context } = await chatWorld();
   await expect(ask(action, fields)).rejects.toMatchObject({ code });
-  expect(await context()).toEqual({ connectorPrefixes: [], skillNames: [], taskRetryEnabled: false });
+  expect(await context()).toEqual(NOTHING_LOADED);
 });
 
 test('nothing is answered for another member, or after the member has left', async () => {
@@ -133,6 +140,8 @@ test('a search ranks by matching words, pages, and leaves out loaded toolsets an
   };
   expect(await search('Writes invoice')).toEqual([`skill:${SKILL.id}`, 'toolset:ostrel.automations', null]);
   expect(await search('permitted')).toEqual([`connector:${MAIL}`, null]);
+  // By the names of its tools.
+  expect(await search('send')).toContain(`connector:${MAIL}`);
   expect(await search(' Toolset:Ostrel.Templates ')).toEqual(['toolset:ostrel.templates', null]);
   expect([(await search('')).at(-1), (await search('', 50)).length]).toEqual([50, 5]);
 

@@ -7,7 +7,7 @@ export type Purpose = (typeof PURPOSES)[number];
 
 /** What engine and runtime add to a conversation in the user's name. */
 export const NOT_THE_MEMBER =
-  /^(?:<[a-z_-]+[ >]|\[Attached |Attached file |The user attached |Files from the tool results|ERROR: Cannot read|Skills referenced by|The earlier part of this conversation|Continue the existing task from)/;
+  /^(?:<[a-z_-]+[ >]|\[Attached |Attached file |\(Sent |The user attached |Files from the tool results|ERROR: Cannot read|Skills referenced by|The earlier part of this conversation|Continue the existing task from)/;
 
 export function purposeOf({ system, stream }: ModelRequest): Purpose {
   if (!stream) return 'text';

@@ -3,6 +3,7 @@ import { compareCodeUnits, cutWhole } from '../../contracts/values/text.ts';
 import type { ConnectionState, ResolvedHarnessCatalog, ResolvedSkill } from '../../governance/catalogue.ts';
 
 const MAX_DESCRIPTION_LENGTH = 1000;
+export const MAX_AVAILABLE_LENGTH = 1000;
 
 export interface SearchEntry {
   /** The id under which a chat stores it as loaded. */
@@ -18,6 +19,8 @@ export interface CatalogIndex {
   /** Superseded versions too: they are not listed, but can still be loaded by id. */
   readonly skills: ReadonlyMap<string, ResolvedSkill>;
   readonly search: readonly SearchEntry[];
+  /** The connected connectors and the skills by name, as many as fit into every system message. */
+  readonly available: string;
 }
 
 export function indexCatalog(catalog: ResolvedHarnessCatalog): CatalogIndex {
@@ -26,6 +29,9 @@ export function indexCatalog(catalog: ResolvedHarnessCatalog): CatalogIndex {
     ...[...(catalog.localConnectors?.values() ?? [])].map(({ server }) => server),
   ];
   const runtimeNames = new Map(catalog.mcpServers.map(({ id, runtimeName }) => [id, runtimeName]));
+  const toolNames = new Map(
+    catalog.mcpServers.map(({ id, tools }) => [id, tools.map(({ name }) => name.replaceAll(/[._-]/g, ' '))]),
+  );
   const states = new Map<string, ConnectionState>(
     catalog.connectionStates.map((state) => [state.serverId, state]),
   );
@@ -37,7 +43,7 @@ export function indexCatalog(catalog: ResolvedHarnessCatalog): CatalogIndex {
     return searchEntry(
       id,
       { type: 'connector', id: `connector:${id}`, name, description, connection, mention: `@${serverKey}` },
-      [name, description],
+      [name, description, ...(toolNames.get(id) ?? [])],
     );
   });
   const skillEntries = catalog.skills
@@ -60,7 +66,34 @@ export function indexCatalog(catalog: ResolvedHarnessCatalog): CatalogIndex {
     ),
     skills: new Map(catalog.skills.map((skill) => [skill.id, skill])),
     search: [...connectorEntries, ...skillEntries],
+    available: namesThatFit([
+      [
+        'Connected connectors',
+        servers.flatMap(({ id, displayName }) =>
+          states.get(id)?.status === 'connected' ? [displayName] : [],
+        ),
+      ],
+      [
+        'Skills in the Library',
+        catalog.skills.flatMap(({ superseded, label }) => (superseded ? [] : [label])),
+      ],
+    ]),
   };
+}
+
+function namesThatFit(lists: readonly (readonly [title: string, names: readonly string[]])[]): string {
+  let room = MAX_AVAILABLE_LENGTH;
+  const lines = lists.map(([title, names]) => {
+    let line = '';
+    for (const name of names.toSorted(compareCodeUnits)) {
+      const longer = line === '' ? `${title}: ${name}` : `${line}, ${name}`;
+      if (longer.length > room) break;
+      line = longer;
+    }
+    room -= line.length + 1;
+    return line;
+  });
+  return lines.filter(Boolean).join('\n');
 }
 
 export function searchEntry(id: string, value: SearchEntry['value'], words: readonly string[]): SearchEntry {

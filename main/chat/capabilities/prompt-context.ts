@@ -4,6 +4,7 @@ import { cutWhole } from '../../contracts/values/text.ts';
 import { CAPABILITY_MEMORY_MAX_LENGTH, CapabilityProjectContextSchema } from '../../governance/records.ts';
 import { firstVersionCodec, OrganizationRecords, type DeviceData } from '../../local-data/device-records.ts';
 import { timestamp, type Clock } from '../../support/clock.ts';
+import { MAX_AVAILABLE_LENGTH } from './catalogue-index.ts';
 import { activeAccess, chatKey } from './chats.ts';
 import type { ChatCapabilityPorts } from './ports.ts';
 
@@ -17,6 +18,7 @@ const PromptContextSchema = z.strictObject({
   epoch: z.string().max(256),
   project: CapabilityProjectContextSchema.nullable(),
   memory: z.string().min(1).max(CAPABILITY_MEMORY_MAX_LENGTH).nullable(),
+  available: z.string().max(MAX_AVAILABLE_LENGTH).default(''),
 });
 type PromptContext = Omit<z.infer<typeof PromptContextSchema>, 'epoch'>;
 
@@ -29,7 +31,7 @@ const uses = new OrganizationRecords(
   firstVersionCodec(z.strictObject({ usedAt: z.int().min(0) }), 'Unsupported chat prompt context use.'),
 );
 
-/** Keeps the project brief and memory that a chat started with, so that its system message stays cached. */
+/** Keeps the project brief, the memory and the names of capabilities that a chat started with, so that its system message stays cached. */
 export class PromptContexts {
   readonly #localData: DeviceData;
   readonly #ports: () => ChatCapabilityPorts;
@@ -42,16 +44,21 @@ export class PromptContexts {
   }
 
   /** Only a request with an epoch precedes a model call; one without keeps nothing. */
-  async read(scope: LocalDataScope, sessionId: string, epoch: string | undefined): Promise<PromptContext> {
+  async read(
+    scope: LocalDataScope,
+    sessionId: string,
+    epoch: string | undefined,
+    available: string,
+  ): Promise<PromptContext> {
     const access = activeAccess(this.#localData, scope);
     const key = chatKey(sessionId);
     const kept = contexts.find(access, key);
-    if (epoch === undefined) return kept ?? this.#readAfresh(scope, sessionId);
+    if (epoch === undefined) return kept ?? this.#readAfresh(scope, sessionId, available);
     const usedAt = this.#now();
     const idle = usedAt - (uses.find(access, key)?.usedAt ?? -Infinity);
     if (Math.abs(idle) >= USE_TIME_RESOLUTION_MS) uses.set(access, key, { usedAt }, timestamp(this.#now));
     if (kept?.epoch === epoch && idle < PROMPT_CONTEXT_IDLE_MS) return kept;
-    const fresh = await this.#readAfresh(scope, sessionId);
+    const fresh = await this.#readAfresh(scope, sessionId, available);
     contexts.set(activeAccess(this.#localData, scope), key, { epoch, ...fresh }, timestamp(this.#now));
     return fresh;
   }
@@ -72,7 +79,7 @@ export class PromptContexts {
     uses.delete(access, chatKey(sessionId));
   }
 
-  async #readAfresh(scope: LocalDataScope, sessionId: string): Promise<PromptContext> {
+  async #readAfresh(scope: LocalDataScope, sessionId: string, available: string): Promise<PromptContext> {
     const { projectContext, projectMemory } = this.#ports();
     const [project, memory] = await Promise.all([
       projectContext(scope, sessionId),
@@ -81,6 +88,7 @@ export class PromptContexts {
     return {
       project: project ?? null,
       memory: memory ? cutWhole(memory, CAPABILITY_MEMORY_MAX_LENGTH) : null,
+      available,
     };
   }
 }

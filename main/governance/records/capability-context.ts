@@ -27,6 +27,8 @@ export const CapabilityContextSchema = z.strictObject({
   project: CapabilityProjectContextSchema.exactOptional(),
   itemWorkflowRunId: UuidSchema.exactOptional(),
   memory: text(CAPABILITY_MEMORY_MAX_LENGTH).exactOptional(),
+  /** The names of connected connectors and of skills. */
+  available: text(1000).exactOptional(),
   taskRetryEnabled: z.boolean().exactOptional(),
   inlineUiEnabled: z.boolean().exactOptional(),
   advisorModelId: text(256).exactOptional(),

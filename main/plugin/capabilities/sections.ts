@@ -15,8 +15,9 @@ const VIEWER_RULE =
 
 /** What follows the agent's own prompt. What changes most often comes last, for the sake of the prompt cache. */
 export function contextSections(context: CapabilityContext, skillFolders: BuiltinFolders): string[] {
-  const { project, itemWorkflowRunId, memory, productCapabilities, inlineUiEnabled } = context;
+  const { project, itemWorkflowRunId, memory, available, productCapabilities, inlineUiEnabled } = context;
   return [
+    available && tagged('ostrel_available', [available]),
     project && tagged('ostrel_project', projectLines(project)),
     itemWorkflowRunId && tagged('ostrel_item_chat', itemLines(itemWorkflowRunId)),
     memory && tagged('ostrel_project_memory', [memory.trim()]),

@@ -10,13 +10,14 @@ export async function chatContext(call: ChatCall, epoch: string | undefined): Pr
   const index = selections.index(catalog);
   const skills = loaded.skills.flatMap((id) => index.skills.get(id) ?? []);
   const advisorModelId = ports.advisor.modelId(catalog);
-  const [{ project, memory }, chat, taskRetryEnabled, decides, hasProjectFiles] = await Promise.all([
-    call.promptContexts.read(scope, sessionId, epoch),
-    bindings.get(sessionId).catch(() => null),
-    ports.taskRetry(scope, sessionId),
-    ports.decider.available(scope),
-    Promise.try(() => ports.projectFiles.available(scope, sessionId)).catch(() => false),
-  ]);
+  const [{ project, memory, available }, chat, taskRetryEnabled, decides, hasProjectFiles] =
+    await Promise.all([
+      call.promptContexts.read(scope, sessionId, epoch, index.available),
+      bindings.get(sessionId).catch(() => null),
+      ports.taskRetry(scope, sessionId),
+      ports.decider.available(scope),
+      Promise.try(() => ports.projectFiles.available(scope, sessionId)).catch(() => false),
+    ]);
   return {
     connectorPrefixes: loaded.connectors.flatMap((id) => {
       const connector = index.connectors.get(id);
@@ -30,6 +31,7 @@ export async function chatContext(call: ChatCall, epoch: string | undefined): Pr
     ...(project && { project }),
     ...(chat && isItemChat(chat) && { itemWorkflowRunId: chat.workflowRunId }),
     ...(memory !== null && { memory }),
+    ...(available !== '' && { available }),
     taskRetryEnabled,
     ...(bindings.inlineUi(scope, sessionId) && { inlineUiEnabled: true }),
     ...(advisorModelId !== undefined && { advisorModelId }),
