@@ -28,6 +28,7 @@ import type { HarnessRelay } from '../ipc/harness-services.ts';
 import { COMPUTER_GUIDE, EXCEL_GUIDE } from '../office/guides.ts';
 import { BUILTIN_SKILL_DISCOVERY } from '../plugin/builtin-skills.ts';
 import { systemClock } from '../support/clock.ts';
+import { createPatientFetch } from '../support/patient-fetch.ts';
 import { diagnosticFetch } from '../support/request-diagnostics.ts';
 import { createChatPosts, recentMessages } from './chat-posts.ts';
 import type { ApplicationContext } from './context.ts';
@@ -79,6 +80,7 @@ export function createChat(context: ApplicationContext, needs: ChatNeeds) {
     capability: async (organizationId: string, signal: AbortSignal) =>
       (await gateway.client.issuePair(organizationId, signal, { includeMcp: false })).llm.token,
     gatewayUrl: gateway.configuration.llmBaseUrl,
+    fetch: createPatientFetch(),
   };
   const modelText = new MemoryModelText(models);
   const pendingApprovals = async (sessionId: string) => {
