@@ -25,6 +25,7 @@ export {
   namesConnectorLocalFiles,
   namesConnectorSaveFolder,
   sendConnectorLocalFiles,
+  TEMPORARY_DOWNLOAD_NOTE,
   withTemporaryDownloadNote,
   type ConnectorFileCall,
   type SentConnectorFiles,

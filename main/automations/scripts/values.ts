@@ -1,4 +1,5 @@
 // What tools answer, as a script wants it: the data, or an error that it can catch.
+import { TEMPORARY_DOWNLOAD_NOTE } from '../../cloud-client/transfers.ts';
 import { TemplateResultSchema } from '../../contracts/templates/results.ts';
 import { fieldsOf, isPlainRecord, itemsOf, type PlainRecord } from '../../contracts/values/records.ts';
 import { parseExactJson } from '../../support/exact-json.ts';
@@ -64,9 +65,12 @@ export function templateScriptValue(answer: unknown): unknown {
   throw new Error(words(message, ...details, coded(code)));
 }
 
+/** A note to the agent, joined to the data, would make plain text of both. */
 function textOf(result: unknown): string {
   return itemsOf(fieldsOf(result)['content'])
     .map(fieldsOf)
-    .flatMap(({ type, text }) => (type === 'text' && typeof text === 'string' ? [text] : []))
+    .flatMap(({ type, text }) =>
+      type === 'text' && typeof text === 'string' && text !== TEMPORARY_DOWNLOAD_NOTE ? [text] : [],
+    )
     .join('\n');
 }

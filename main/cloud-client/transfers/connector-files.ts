@@ -21,7 +21,7 @@ const CONNECTOR_FILE_CALL_BASE_TIMEOUT_MS = 60_000;
 const CONNECTOR_FILE_CALL_MAX_TIMEOUT_MS = 340_000;
 const CONNECTOR_FILE_TIMEOUT_PER_MEBIBYTE_MS = 2000;
 
-const TEMPORARY_DOWNLOAD_NOTE =
+export const TEMPORARY_DOWNLOAD_NOTE =
   "These files are in this chat's temporary folder, which Outlook, Windows and other apps don't show and which is deleted 7 days after the chat ends. To give them to the user, download them again with save_to_folder set to the folder where they keep them, such as the client's folder.";
 
 /** How a saved file of a chat's own temporary folder reads in a tool's result. */

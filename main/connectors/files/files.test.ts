@@ -136,6 +136,8 @@ describe('a result', () => {
     '{"type":"image","image_url":"https://example.org/a.png"}',
     '{"type":"resource","name":"a"}',
     '{"mimeType":"text/csv","data":"a,b"}',
+    '{"mimeType":"text/plain","data":"Ready"}',
+    '{"mimeType":"text/plain","data":"Text"}',
     '{"__proto__":{"a":1},"base64":"c2hvcnQ"}',
     '{ not JSON',
   ])('keeps ordinary data as it came: %s', async (data) => {

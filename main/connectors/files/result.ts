@@ -1,3 +1,4 @@
+import { isUtf8 } from 'node:buffer';
 import { ConnectorFailureEnvelopeSchema } from '../../contracts/agents/connector-failures.ts';
 import { fieldsOf, isPlainRecord, type PlainRecord } from '../../contracts/values/records.ts';
 import { isVerbatimNumber, parseVerbatimJson } from '../../support/exact-json.ts';
@@ -11,6 +12,7 @@ const MAX_LINKS = 100;
 const MAX_LINK_CONTENTS = 100;
 const MAX_INLINE_BASE64_LENGTH = 4096;
 const MAX_DEPTH = 100;
+const MIN_LEGACY_TEXT_BYTES = 32;
 
 const ENCODED_KEYS: readonly string[] = ['data', 'blob', 'base64'];
 const DATA_URL = /^data:([^;,]*);base64,/;
@@ -167,6 +169,8 @@ class ResultWalker {
     if (OUTSIDE_BASE64.test(text)) return false;
     const files = this.#files;
     const bytes = tryDecode(text);
+    // Such a type also stands beside plain words, and many a word is valid base64.
+    if (isText(mimeType) && mimeType.startsWith('text/') && !(bytes && isReadable(bytes))) return false;
     const shown = bytes && signature(bytes);
     if (shown || isText(filename) || isText(mimeType)) {
       const save = (content: Buffer) =>
@@ -185,6 +189,14 @@ class ResultWalker {
       decoded: false,
     };
   }
+}
+
+/** UTF-8, or UTF-16 with its mark, or an older encoding: any few bytes could be text in one of those. */
+function isReadable(bytes: Buffer): boolean {
+  if (bytes.length >= 2 && [0xfeff, 0xfffe].includes(bytes.readUInt16BE(0))) return true;
+  // oxlint-disable-next-line no-control-regex
+  if (/[\0-\x08\x0e-\x1f]/.test(bytes.toString('latin1'))) return false;
+  return isUtf8(bytes) || bytes.length >= MIN_LEGACY_TEXT_BYTES;
 }
 
 function isText(value: unknown): value is string {

@@ -105,11 +105,27 @@ export function toResponse(message: IncomingMessage): Response {
     }
     const hasBody = !STATUSES_WITHOUT_BODY.has(status) && (status < 300 || status >= 400);
     if (!hasBody) dropBody(message);
-    return new Response(hasBody ? bodyOf(message) : null, { status, headers });
+    return new Response(hasBody ? unpacked(bodyOf(message), headers) : null, { status, headers });
   } catch (error) {
     message.destroy();
     throw error;
   }
+}
+
+const ENCODINGS: ReadonlyMap<string, 'brotli' | 'deflate' | 'gzip'> = new Map([
+  ['gzip', 'gzip'],
+  ['x-gzip', 'gzip'],
+  ['deflate', 'deflate'],
+  ['br', 'brotli'],
+]);
+
+/** As a browser does. Whoever reads the body bounds what comes out of it. */
+function unpacked(body: ReadableStream<Uint8Array>, headers: Headers): ReadableStream<Uint8Array> {
+  const format = ENCODINGS.get(headers.get('content-encoding')?.trim().toLowerCase() ?? '');
+  if (!format) return body;
+  headers.delete('content-encoding');
+  headers.delete('content-length');
+  return body.pipeThrough(new DecompressionStream(format as 'gzip') as never);
 }
 
 /** Keeps the connection where all of the body has arrived. */
