@@ -158,6 +158,14 @@ test('a written memory fact gives a card and no file', () => {
 });
 
 test.each([
+  ['/p/.ostrel/temp/letter.py', 0],
+  ['.ostrel/temp/letter.py', 0],
+  ['/p/letter.docx', 1],
+])('a written file counts as a result, the agent’s scratch does not: %s', (filePath, count) => {
+  expect(completed('write', { filePath, content: '' }).files ?? []).toHaveLength(count);
+});
+
+test.each([
   ['notes/a b.txt', 'file:///home/u/ws/notes/a%20b.txt'],
   ['../x', 'file:///home/u/x'],
   ['C:\\x\\y.txt', 'file:///C:/x/y.txt'],

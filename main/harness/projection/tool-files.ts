@@ -20,12 +20,19 @@ const DIRECTIONS: ReadonlyMap<string, AttachmentDirection> = new Map([
 ]);
 const WRITING_CHANGES: ReadonlySet<unknown> = new Set(['add', 'update', 'move']);
 
+/** What an agent needs on its way is no result. */
+function isScratch(path: string): boolean {
+  return /(?:^|[\\/])\.ostrel[\\/]temp[\\/]/.test(path);
+}
+
 function isPlainPath(path: unknown): path is string {
   return typeof path === 'string' && /^\P{Cc}{1,4096}$/u.test(path);
 }
 
 export function projectToolFiles(tool: string, input: PlainRecord, metadata: PlainRecord): ToolFile[] {
-  return touchedFiles(tool, input, metadata).filter(({ path }) => !isProjectMemoryPath(path));
+  return touchedFiles(tool, input, metadata).filter(
+    ({ path }) => !isProjectMemoryPath(path) && !isScratch(path),
+  );
 }
 
 /** The card of the memory fact that a call wrote, from which the member can reject it. */
