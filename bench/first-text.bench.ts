@@ -1,4 +1,5 @@
-// How long a member waits for the first word of an answer, beyond what the model itself takes.
+// How long a member waits for the first word of an answer, beyond what the model itself takes, and how much it has to
+// read for that.
 import { ChatScreen } from '../roads/testing/chat.ts';
 import { Desktop } from '../roads/testing/desktop.ts';
 import { Desktop as BackendClient } from '../standins/backend/testing/desktop.ts';
@@ -63,6 +64,25 @@ export const rows: readonly Row[] = [
           await chat.ask('Go on');
           return page.evaluate('firstText');
         },
+        end: () => desktop.dispose(),
+      };
+    },
+  },
+  {
+    name: "a new chat's first request, against 90,000 characters",
+    limit: 1,
+    unit: 'characters',
+    async prepare() {
+      const desktop = await Desktop.signedIn('mara');
+      const chat = new ChatScreen(desktop.page);
+      await chat.openNew();
+      await chat.ask('Hello');
+      const request = await desktop.lastChatRequest();
+      if (!request) throw new Error('The model was not asked.');
+      const { system, entries, tools } = request;
+      return {
+        plain: () => 90_000,
+        ours: () => JSON.stringify({ system, entries, tools }).length,
         end: () => desktop.dispose(),
       };
     },

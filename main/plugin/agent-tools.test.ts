@@ -2,7 +2,9 @@ import type { RequestListener } from 'node:http';
 import { expect, onTestFinished, test } from 'vitest';
 import { z } from 'zod';
 import type { ToolContext, ToolResult } from '../contracts/engine/tool.ts';
-import { TEMPLATE_TOOL_NAMES } from '../contracts/templates/tools.ts';
+import { briefSchema, flexibleToolInput } from '../contracts/agents/tool-input.ts';
+import { TEMPLATE_AGENT_TOOL_SCHEMAS, TEMPLATE_TOOL_NAMES } from '../contracts/templates/tools.ts';
+import { UuidSchema } from '../contracts/values/identifiers.ts';
 import { TOKEN } from '../governance/testing/resources.ts';
 import { LoopbackServer, readRequestBody } from '../support/loopback-server.ts';
 import { createWebFetchTool } from './agents/web-fetch.ts';
@@ -88,19 +90,35 @@ test('the template tools are offered in less than half their size, and still des
   const { hooks } = await loadPlugin(await startBridge(), { templateCommands });
   const sizes = { whole: 0, offered: 0 };
   for (const toolID of TEMPLATE_TOOL_NAMES) {
-    const whole = z.toJSONSchema(z.object(hooks.tool?.[toolID]?.args), { io: 'input' });
-    const output = { description: '', jsonSchema: whole as Record<string, any> };
+    const { inputSchema: whole } = flexibleToolInput(z.object(TEMPLATE_AGENT_TOOL_SCHEMAS[toolID].shape));
+    const output: { description: string; jsonSchema: Record<string, any> } = {
+      description: '',
+      jsonSchema: {},
+    };
     await hooks['tool.definition']?.({ toolID }, output);
     const { $defs, ...offered } = output.jsonSchema;
     const expanded = (node: unknown): unknown =>
       JSON.parse(JSON.stringify(node), (_key, value) =>
         value?.$ref ? expanded($defs[value.$ref.replace('#/$defs/', '')]) : value,
       );
-    if (!toolID.endsWith('_validate')) expect(expanded(offered)).toEqual(whole);
+    if (!toolID.endsWith('_validate')) expect(expanded(offered)).toEqual(briefSchema(whole));
     sizes.whole += JSON.stringify(whole).length;
     sizes.offered += JSON.stringify(output.jsonSchema).length;
   }
   expect(sizes.offered).toBeLessThan(sizes.whole / 2);
+});
+
+test('a model is shown no null that is only tolerated, and no pattern that a format names', () => {
+  const schema = z.object({
+    id: UuidSchema.exactOptional(),
+    until: z.iso.date().nullable().exactOptional(),
+    slug: z.string().regex(/^a/),
+  });
+  expect(briefSchema(flexibleToolInput(schema).inputSchema)['properties']).toEqual({
+    id: { type: 'string', format: 'uuid' },
+    until: { anyOf: [{ type: 'string', format: 'date' }, { type: 'null' }] },
+    slug: { type: 'string', pattern: '^a' },
+  });
 });
 
 test('a template change without an answer may have been saved, and is repeated under its key', async () => {

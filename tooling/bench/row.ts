@@ -7,7 +7,7 @@ export interface Row {
   /** The ratio that must not be passed. */
   readonly limit?: number;
   /** What the runs answer an amount of; without it they are timed. */
-  readonly unit?: 'MB' | 'ms held' | 'ms waited' | 'ms used';
+  readonly unit?: 'MB' | 'ms held' | 'ms waited' | 'ms used' | 'characters';
   /** Sets up both ways, with less to do for a brief run; neither the set-up nor `end` is measured. */
   prepare(brief: boolean): Promise<Prepared> | Prepared;
 }

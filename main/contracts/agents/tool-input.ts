@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { UUID_PATTERN } from '../values/identifiers.ts';
 import { isPlainRecord, type PlainRecord } from '../values/records.ts';
 
 type JsonSchema = z.core.JSONSchema.JSONSchema;
@@ -10,6 +11,9 @@ interface FlexibleToolInput {
   /** Drops those nulls again. Applying it twice changes nothing. */
   readonly normalize: (value: unknown) => unknown;
 }
+
+/** Told apart from a null that means something, so that a model need not read of it. */
+const TOLERATED_NULL: JsonSchema = { type: 'null', title: 'not given' };
 
 /** Many models fill in every field and write null for "not given". The strict schema stays the only judge. */
 export function flexibleToolInput(schema: z.ZodType): FlexibleToolInput {
@@ -36,7 +40,7 @@ function withNullableOptionals(node: JsonSchema): JsonSchema {
   const property = (name: string, child: JsonSchema): JsonSchema => {
     if (required.includes(name) || admitsNull(child)) return withNullableOptionals(child);
     const { description, ...value } = withNullableOptionals(child);
-    return { ...(description !== undefined && { description }), anyOf: [value, { type: 'null' }] };
+    return { ...(description !== undefined && { description }), anyOf: [value, TOLERATED_NULL] };
   };
   return {
     ...node,
@@ -56,6 +60,32 @@ function withNullableOptionals(node: JsonSchema): JsonSchema {
     ...(oneOf && { oneOf: oneOf.map(withNullableOptionals) }),
   };
 }
+
+/** The same schema in fewer words: without what `inputSchema` only tolerates, and patterns that the format names. */
+export function briefSchema(schema: PlainRecord): PlainRecord {
+  const { anyOf, ...rest } = schema;
+  if (Array.isArray(anyOf) && anyOf.some(isToleratedNull)) {
+    const [value, ...more] = anyOf.filter((option) => !isToleratedNull(option)) as PlainRecord[];
+    return briefSchema(more.length > 0 ? { ...rest, anyOf: [value, ...more] } : { ...rest, ...value });
+  }
+  const entries = Object.entries(schema).flatMap(([key, value]): [string, unknown][] => {
+    if (key === 'pattern' && schema['format'] !== undefined) return [];
+    if (key === 'pattern' && value === UUID_PATTERN.source) return [['format', 'uuid']];
+    if (NAMED_SCHEMAS.has(key) && isPlainRecord(value))
+      return [[key, Object.fromEntries(Object.entries(value).map(([name, node]) => [name, brief(node)]))]];
+    if (SCHEMA_LISTS.has(key) && Array.isArray(value)) return [[key, value.map(brief)]];
+    return [[key, SCHEMA_FIELDS.has(key) ? brief(value) : value]];
+  });
+  return Object.fromEntries(entries);
+}
+
+const NAMED_SCHEMAS: ReadonlySet<string> = new Set(['properties', '$defs']);
+const SCHEMA_LISTS: ReadonlySet<string> = new Set(['anyOf', 'oneOf', 'allOf']);
+const SCHEMA_FIELDS: ReadonlySet<string> = new Set(['items', 'additionalProperties']);
+
+const brief = (node: unknown): unknown => (isPlainRecord(node) ? briefSchema(node) : node);
+const isToleratedNull = (node: unknown): boolean =>
+  isPlainRecord(node) && node['type'] === TOLERATED_NULL.type && node['title'] === TOLERATED_NULL.title;
 
 function withoutNulls(value: unknown, nodes: readonly JsonSchema[]): unknown {
   if (nodes.length === 0) return value;
@@ -128,7 +158,7 @@ export function quotedJsonGuidance(quotedJson: string): string {
   return `Send the JSON ${kind} itself, not a string that contains it.`;
 }
 
-const OPTIONAL_INPUT_GUIDANCE = 'Omit optional inputs you do not need; never fill them with placeholders.';
+const OPTIONAL_INPUT_GUIDANCE = 'Omit unused inputs.';
 
 /** Product tool descriptions pass through here twice: in the server and in the engine plugin. */
 export function withOptionalInputGuidance(description: string): string {

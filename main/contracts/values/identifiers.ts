@@ -1,7 +1,7 @@
 import { z } from 'zod';
 
 const UUID = '[0-9a-fA-F]{8}-[0-9a-fA-F]{4}-[1-8][0-9a-fA-F]{3}-[89abAB][0-9a-fA-F]{3}-[0-9a-fA-F]{12}';
-const UUID_PATTERN = new RegExp(`^${UUID}$`);
+export const UUID_PATTERN = new RegExp(`^${UUID}$`);
 const UUID_LENGTH = 36;
 
 /** The one UUID form: unlike zod's own, it refuses the all-zero and the all-f UUID. */

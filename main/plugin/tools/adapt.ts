@@ -1,6 +1,8 @@
 import { z } from 'zod';
 import { toolArgumentError } from '../../contracts/agents/tool-arguments.ts';
+import { PRODUCT_TOOLS_BY_RUNTIME_NAME } from '../../contracts/agents/product-tools.ts';
 import {
+  briefSchema,
   flexibleToolInput,
   toolArgumentIssues,
   withOptionalInputGuidance,
@@ -9,6 +11,7 @@ import type { Hooks } from '../../contracts/engine/plugin.ts';
 import type { ToolDefinition } from '../../contracts/engine/tool.ts';
 import { fieldsOf, isPlainRecord } from '../../contracts/values/records.ts';
 import { cutWhole } from '../../contracts/values/text.ts';
+import { once } from '../../support/once.ts';
 import { composeHooks } from '../entry/compose.ts';
 
 type JsonSchema = z.core.JSONSchema.JSONSchema;
@@ -47,6 +50,11 @@ export function withTolerantTools(hooks: Hooks): Hooks {
       .map(([name, tool]) => [name, adapt(name, tool)]),
   );
   const first: Hooks = {
+    'tool.definition'({ toolID }, output) {
+      // A connector's own schema is shown as it is.
+      const isOwn = adapted.has(toolID) || PRODUCT_TOOLS_BY_RUNTIME_NAME.has(toolID);
+      if (isOwn) output.jsonSchema = adapted.get(toolID)?.shown() ?? briefSchema(output.jsonSchema);
+    },
     'tool.execute.before'({ tool }, output) {
       if (tool === 'invalid') throw invalidCall(output.args);
       output.args = adapted.get(tool)?.normalize(output.args) ?? output.args;
@@ -81,7 +89,7 @@ function adapt(name: string, tool: PluginTool) {
       return tool.execute(args, context);
     },
   };
-  return { definition, normalize };
+  return { definition, normalize, shown: once(() => ({ ...briefSchema(flexible.inputSchema) })) };
 }
 
 function checkedFields(schema: JsonSchema): z.ZodRawShape {
