@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { EmailSchema } from './email.ts';
 import { ListenerSet } from './listeners.ts';
 import { isPlainRecord } from './records.ts';
-import { cutText, utf8Size } from './text.ts';
+import { cutText, includesFolded, utf8Size } from './text.ts';
 
 test.each(['r&d@example.com', 'info@example.xn--p1ai'])('%s is a valid address', (address) => {
   expect(EmailSchema.parse(address)).toBe(address);
@@ -19,6 +19,13 @@ test.each([
 
 test.each(['', 'plain', 'é', '€uro', '😀', 'a\ud800b', '\udc00\ud800'])('the UTF-8 size of %j', (text) => {
   expect(utf8Size(text)).toBe(Buffer.byteLength(text));
+});
+
+test.each([
+  ['Mu\u0308ller, Zu\u0308rich', 'MÜLLER'],
+  ['ハ\u3099ッグ', 'バッグ'],
+])('%j is found by %j', (text, search) => {
+  expect(includesFolded(text, search)).toBe(true);
 });
 
 test('only plain records pass as records', () => {

@@ -280,10 +280,12 @@ test('an item is started, filled in, worked on and finished, and everybody on it
   const mine = { action: 'pipeline.page', branchId, mine: true } as const;
   expect((await board(mara, mine)).page.cards.map(({ title }: any) => title)).toContain('Kirinyaga');
   expect((await board(jonas, mine)).page.cards).toEqual([]);
-  expect(await mara.ask('workflowBoards.request', { ...mine, query: 'ü' })).toMatchObject({
-    issue: 'unavailable',
-    message: 'Your items show once saved data is ready.',
-  });
+  for (const [query, found] of [
+    ['kirinyaga', 1],
+    ['Kirinyaga, Müller: 珈琲', 0],
+  ] as const) {
+    expect((await board(mara, { ...mine, query })).page.cards).toHaveLength(found);
+  }
   await jonas.close();
 });
 

@@ -44,7 +44,8 @@ interface PageDraft {
 }
 
 export function pipelinePage(read: BoardRead, request: PageRequest): PageDraft {
-  if (searchNeedsCloud(request.query)) throw new MirrorMiss('search query');
+  // Only this computer can pick out the member's own items.
+  if (!request.mine && searchNeedsCloud(request.query)) throw new MirrorMiss('search query');
   const { store, actor } = read;
   const { query, limit, lifecycle, omitFooterTask = false, includeTaskRunState = false } = request;
   const scope = pageScope(read, request);

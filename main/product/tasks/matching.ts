@@ -84,14 +84,19 @@ export async function taskMatchesQuery(
 ): Promise<boolean> {
   if (!matchesList(task, query, userId) || !matchesFilters(task, query)) return false;
   const search = foldCase(query.filters.workflowSearch.trim());
-  if (task.workflowId === null) return 'no workflow'.includes(search);
+  const hasText = includesFolded(
+    `${task.title}\n${task.description}\n${task.instructions}`,
+    query.search.trim(),
+  );
+  if (task.workflowId === null) return hasText && 'no workflow'.includes(search);
   const needsOpen = isPlacedList(query);
   const needsPresent = needsOpen || query.status === 'scheduled' || query.alertKind === 'needs_me';
-  if (!needsPresent && search === '') return true;
+  if (!needsPresent && search === '' && hasText) return true;
   const workflow = await loadWorkflow(task.workflowId);
   if (needsPresent && (!workflow || workflow.archivedAt !== null)) return false;
   if (needsOpen && workflow?.completedAt !== null) return false;
-  return includesFolded(workflow?.title ?? '', search);
+  const title = workflow?.title ?? '';
+  return includesFolded(title, search) && (hasText || includesFolded(title, query.search.trim()));
 }
 
 function matchesList(task: TaskRecord, query: TaskListQuery, userId: string): boolean {
@@ -159,14 +164,12 @@ function matchesFilters(task: TaskRecord, query: TaskListQuery): boolean {
   const { filters, projectId, templateFamilyIds } = query;
   const { priority, taskStatus, due } = filters;
   const shown = taskLaunchPending(task) ? 'not_started' : publicTaskStatus(task.status);
-  const text = `${task.title}\n${task.description}\n${task.instructions}`;
   return (
     (!projectId || task.projectId === projectId) &&
     (!templateFamilyIds || templateFamilyIds.includes(task.sourceTemplateFamilyId ?? '')) &&
     (!query.standaloneOnly || task.workflowId === null) &&
     (priority === null || task.priority === priority) &&
     (taskStatus === null || shown === taskStatus) &&
-    (due.kind === 'any' || task.dueOn === (due.kind === 'none' ? null : due.date)) &&
-    includesFolded(text, query.search.trim())
+    (due.kind === 'any' || task.dueOn === (due.kind === 'none' ? null : due.date))
   );
 }

@@ -54,7 +54,8 @@ export function Column({
   const { t, numbers } = texts;
   const id = useId();
   const { items, more, first, fault, readMore } = usePages(CARDS, { ...filter, stateId: stage.id });
-  const cards = cardsInStage(stage.id, items, moves);
+  // What was found for an earlier search would seem to match this one.
+  const cards = cardsInStage(stage.id, first ? [] : items, moves);
   const ids = useMemo(() => cards.map(({ workflowId }) => workflowId), [cards]);
   const { list, virtual, active, focusAt, onFocus } = useVirtualFocus(ids);
   useImperativeHandle(
