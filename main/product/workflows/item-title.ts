@@ -18,11 +18,12 @@ interface Card {
   readonly entity: WorkflowEntityDefinition;
 }
 
-/** The item's own name. The title of its workflow is that of the template, the same for every item of a board. */
+/** The item's own name: the title that it was given, or what its fields say of one that has its template's. */
 export function mirroredItemTitle(
   pages: Pick<CachedPages, 'cacheRecord'>,
   workflowId: string,
   organizationId: string,
+  templateTitle: (branchId: string) => string | undefined,
 ): string | undefined {
   try {
     const card = pages.cacheRecord('workflow_cards', workflowId);
@@ -32,9 +33,11 @@ export function mirroredItemTitle(
     assertMirrorTenant(board, organizationId);
     const definition = mirrorObject(board['definition'], 'board instance definition');
     const entity = WorkflowEntityDefinitionSchema.safeParse(definition['entity']);
-    const data = WorkflowEntityDataSchema.safeParse(
-      mirrorObject(card.payload, 'workflow card')['entity_data'],
-    );
+    const { title: given, entity_data: values } = mirrorObject(card.payload, 'workflow card');
+    if (typeof given === 'string' && given !== '' && given !== templateTitle(String(board['branch_id']))) {
+      return cutWhole(given, MAX_TITLE_LENGTH);
+    }
+    const data = WorkflowEntityDataSchema.safeParse(values);
     if (!entity.success || !data.success) return undefined;
     const title = itemTitle({ title: '', data: data.data, entity: entity.data });
     return cutWhole(title, MAX_TITLE_LENGTH) || undefined;

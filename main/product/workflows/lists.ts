@@ -14,7 +14,13 @@ import type {
   WorkflowPage,
 } from '../../contracts/product-api/workflows/views.ts';
 import type { CacheRecordView } from '../../local-data/cache.ts';
-import { outsideWorkflow, unlessMissing } from '../../local-data/mirrored-workflows.ts';
+import {
+  mirroredWorkflowStore,
+  mirrorObject,
+  mirrorString,
+  outsideWorkflow,
+  unlessMissing,
+} from '../../local-data/mirrored-workflows.ts';
 import { taskFromCache, workflowFromCache, workflowMembershipFromCache } from '../../local-data/records.ts';
 import type { CollaborationRepository, WorkflowListTask } from '../../repositories/collaboration.ts';
 import type { TaskRecord, WorkflowRecord, WorkflowMembership } from '../../repositories/records.ts';
@@ -82,7 +88,9 @@ export class WorkflowLists {
     return {
       items: rows.map(({ workflow, memberRole, memberIds, memberCount, ...row }) => {
         const membership = memberRole && { workflowId: workflow.id, userId, role: memberRole };
-        const title = mirroredItemTitle(this.#context.pages, workflow.id, organizationId);
+        const title = mirroredItemTitle(this.#context.pages, workflow.id, organizationId, (branchId) =>
+          this.#templateTitle(branchId),
+        );
         return {
           ...listItem(workflow, actorOf(active, membership), {
             ...row,
@@ -206,6 +214,14 @@ export class WorkflowLists {
       throw outsideWorkflow();
     }
     return { tasks: tasks.filter(isCurrentTask), generation };
+  }
+
+  #templateTitle(branchId: string): string | undefined {
+    return unlessMissing(() => {
+      const store = mirroredWorkflowStore(this.#context.readableLocalAccess());
+      const [template] = store.workflowTemplates(branchId);
+      return template && mirrorString(mirrorObject(template.payload, 'template'), 'title', 'template');
+    });
   }
 
   #savedProject(workflowId: string): string | undefined {
