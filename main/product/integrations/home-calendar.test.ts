@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { ConnectorDiscoveryFailure } from '../../connectors/failures.ts';
 import { uuid } from '../../support/testing/uuid.ts';
 import { signedInApplication } from '../testing/application.ts';
@@ -50,21 +50,24 @@ test('a time without a zone is read in the one that the calendar names', () => {
 });
 
 test.each([
-  [
-    401,
-    {
-      ok: true,
-      value: { enabled: true, meetings: [{ id: `${uuid(3)}:early` }, { id: `${uuid(1)}:late` }] },
-    },
-  ],
-  [500, { ok: false }],
-])('when one of three calendars fails with status %i', async (status, expected) => {
+  ['refuses', new ConnectorDiscoveryFailure('http_error', 401), undefined],
+  ['fails', new ConnectorDiscoveryFailure('http_error', 500), ['Calendar 2']],
+  ['hangs', null, ['Calendar 2']],
+])('when one of three calendars %s, the meetings of the others show', async (_, failure, failed) => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  vi.spyOn(AbortSignal, 'timeout').mockImplementation((delay) => {
+    const limit = new AbortController();
+    setTimeout(() => limit.abort(new DOMException('', 'TimeoutError')), delay);
+    return limit.signal;
+  });
   const replies: Record<string, object> = {
     1: event('late'),
     3: event('early', { start: at('06:00:00Z') }),
   };
   const entries = [1, 2, 3].map((number) => ({
     id: uuid(number),
+    name: `Calendar ${number}`,
     source: 'api_adapter',
     gatewayRouteId: String(number),
     connection: { status: 'connected', personalConnectionId: null },
@@ -79,12 +82,19 @@ test.each([
     connections: { getPendingDisconnects: async () => [] },
     gateway: {
       async call(_scope: unknown, { route }: { route: string }) {
-        if (!replies[route]) throw new ConnectorDiscoveryFailure('http_error', status);
+        if (!replies[route] && failure) throw failure;
+        if (!replies[route]) return new Promise(() => undefined);
         return { structuredContent: { events: [replies[route]] } };
       },
     },
   };
   const load = async () => ports as never;
   const { application } = await signedInApplication({}, {}, { integrations: { load, loaded: load } });
-  expect(await application.loadHomeCalendar(DAY, new AbortController().signal)).toMatchObject(expected);
+  const loaded = application.loadHomeCalendar(DAY, new AbortController().signal);
+  await vi.advanceTimersByTimeAsync(10_000);
+  const view = await loaded;
+  expect(view).toMatchObject({
+    value: { meetings: [{ id: `${uuid(3)}:early` }, { id: `${uuid(1)}:late` }] },
+  });
+  expect(view.ok && view.value.failed).toEqual(failed);
 });

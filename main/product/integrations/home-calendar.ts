@@ -14,6 +14,7 @@ import type {
 import type { ProductResult } from '../../contracts/product/result.ts';
 import { compareCodeUnits } from '../../contracts/values/text.ts';
 import type { IntegrationCatalogEntry as Entry } from '../../governance/catalogue.ts';
+import { raceSignal } from '../../support/wait.ts';
 import type { CloudProductContext } from '../context/context.ts';
 import { calendarMeetings, MAX_MEETINGS, type CalendarKind } from './calendar-events.ts';
 import {
@@ -26,6 +27,8 @@ import {
 import { toolsOf } from './tool-defaults.ts';
 
 const EVENTS_ASKED = 50;
+/** Home does not wait longer for a calendar that hangs. */
+const PATIENCE_MS = 10_000;
 const LISTING_TOOLS: ReadonlyMap<string, CalendarKind> = new Map([
   ['google_calendar_list_events', 'google'],
   ['outlook_calendar_list_events', 'outlook'],
@@ -72,21 +75,33 @@ export class HomeCalendar {
       const reading = { ports, scope, range, signal };
       const entries = (await ports.catalog.loadIntegrationCatalog(scope, signal)).filter(mayBeCalendar);
       const pending = await pendingRemovals(ports, scope, entries);
-      const calendars: (readonly HomeMeeting[])[] = [];
-      for (const entry of entries.filter((candidate) => !pending.has(candidate))) {
-        const meetings = await this.#read(reading, entry)
-          .finally(() => this.#assertCurrent(reading))
-          .catch((error: unknown) => {
-            if (!isClosed(error)) throw error;
-          });
-        if (meetings) calendars.push(meetings);
-      }
+      const asked = entries.filter((candidate) => !pending.has(candidate));
+      const answers = await Promise.allSettled(asked.map((entry) => this.#readInTime(reading, entry)));
       await this.#assertCurrent(reading);
+      const calendars = answers.flatMap((answer) =>
+        answer.status === 'fulfilled' && answer.value ? [answer.value] : [],
+      );
+      const failures = answers.flatMap((answer, index) =>
+        answer.status === 'rejected' && !isClosed(answer.reason)
+          ? [{ name: asked[index]?.name ?? '', reason: answer.reason as unknown }]
+          : [],
+      );
+      if (failures[0] && calendars.length === 0) throw failures[0].reason;
       const meetings = calendars
         .flat()
         .toSorted((left, right) => compareCodeUnits(left.startsAt, right.startsAt));
-      return { enabled: calendars.length > 0, meetings: meetings.slice(0, MAX_MEETINGS) };
+      return {
+        enabled: calendars.length > 0,
+        meetings: meetings.slice(0, MAX_MEETINGS),
+        ...(failures.length > 0 && { failed: failures.map(({ name }) => name) }),
+      };
     });
+  }
+
+  async #readInTime(reading: Reading, entry: Entry): Promise<readonly HomeMeeting[] | undefined> {
+    const limit = AbortSignal.timeout(PATIENCE_MS);
+    const signal = reading.signal ? AbortSignal.any([reading.signal, limit]) : limit;
+    return raceSignal(this.#read({ ...reading, signal }, entry), signal);
   }
 
   /** None for a connector that is no calendar, or whose listing the member does not let run unasked. */

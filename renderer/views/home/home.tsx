@@ -64,6 +64,9 @@ export default function Home() {
           </p>
         )}
         {!calendar && fault && <p className={css.noMeetings}>{t('calendar.failed')}</p>}
+        {calendar?.failed && (
+          <p className={css.noMeetings}>{t('home.calendarFailed', { names: calendar.failed.join(', ') })}</p>
+        )}
         <Today today={today} />
       </div>
       <div className={css.composer} data-region data-dock>

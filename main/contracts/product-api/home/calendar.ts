@@ -19,6 +19,8 @@ export interface HomeMeeting {
 export interface HomeCalendarView {
   readonly enabled: boolean;
   readonly meetings: readonly HomeMeeting[];
+  /** The names of the calendars that could not be read. */
+  readonly failed?: readonly string[];
 }
 
 export function parseHomeCalendarRange(value: unknown): HomeCalendarRange {
@@ -32,11 +34,18 @@ export function parseHomeCalendarRange(value: unknown): HomeCalendarRange {
 }
 
 export function parseHomeCalendarView(value: unknown): HomeCalendarView {
-  const { enabled, meetings } = calendarRecord(value);
+  const { enabled, meetings, failed = [] } = calendarRecord(value);
   if (typeof enabled !== 'boolean' || !Array.isArray(meetings) || meetings.length > MAX_MEETINGS) {
     throw new Error('Invalid calendar view');
   }
-  const view = { enabled, meetings: Array.from(meetings, parseMeeting) };
+  if (!Array.isArray(failed) || !failed.every((name) => isTextWithin(name, 512))) {
+    throw new Error('Invalid calendar names');
+  }
+  const view = {
+    enabled,
+    meetings: Array.from(meetings, parseMeeting),
+    ...(failed.length > 0 && { failed }),
+  };
   if (!enabled && view.meetings.length > 0) throw new Error('Disabled calendar contains meetings');
   return view;
 }
