@@ -212,10 +212,11 @@ class DiscoveryPass {
     const { folder, identity, createdAt } = chosen;
     const hasMoved = isMissing && folder !== link?.directory;
     const relocation = hasMoved ? { expectedRevision: binding.revision, identity, createdAt } : undefined;
-    const entry = await this.#attempt(
-      verify(member, folder, sharedId, { rebind: hasMoved || !link, relocation }),
-    );
     const registered = this.#registered.find(({ directory }) => directory === folder);
+    const inUse = registered !== undefined;
+    const entry = await this.#attempt(
+      verify(member, folder, sharedId, { inUse, rebind: hasMoved || !link, relocation }),
+    );
     if (entry && !isLinked(entry) && registered) {
       await this.#attempt(storeEntry(member, { ...entry, localId: registered.workspace.id }));
     }

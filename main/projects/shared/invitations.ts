@@ -97,7 +97,10 @@ async function probe(
   if (folder === undefined) return reason ?? 'missing';
   try {
     // A linked folder moves only together with its place in the catalogue, which is recovery's job.
-    await verify(member, folder, sharedId, { rebind: chosen !== undefined && !member.state.link(sharedId) });
+    await verify(member, folder, sharedId, {
+      inUse: true,
+      rebind: chosen !== undefined && !member.state.link(sharedId),
+    });
     return null;
   } catch (error) {
     if (isLocalWorkspaceFailure(error)) return workspaceFileFailure(error);

@@ -33,6 +33,8 @@ export interface Relocation {
 
 interface Verification {
   readonly link?: boolean;
+  /** The member uses the folder already, so that colleagues may count on it. */
+  readonly inUse?: boolean;
   /** Accepts another folder than the recorded one. */
   readonly rebind?: boolean;
   readonly relocation?: Relocation | undefined;
@@ -108,7 +110,7 @@ export async function verify(
   member: Member,
   folder: string,
   sharedId: string,
-  { link = false, rebind = false, relocation, label: wantedLabel }: Verification = {},
+  { link = false, inUse = link, rebind = false, relocation, label: wantedLabel }: Verification = {},
 ): Promise<SharedEntry> {
   const { catalogue, files } = member.options;
   const found = await member.readMarker(folder, sharedId);
@@ -116,7 +118,9 @@ export async function verify(
   if (previous && !isSameWorkspace(previous.marker, found)) throw invalidMarker();
   if (previous && previous.directory !== folder && !link && !rebind) throw invalidMarker();
   await member.assertUsable(folder);
-  const marker = await confirmMember(member, folder, found);
+  // A folder that was merely found is nobody's link yet.
+  const isAgreed = inUse || (previous !== undefined && isLinked(previous));
+  const marker = isAgreed ? await confirmMember(member, folder, found) : found;
   const directoryIdentity = await member.wait(files.identity(folder));
   if (relocation) {
     const { identity, createdAt, expectedRevision } = relocation;

@@ -138,6 +138,8 @@ test('an invited colleague finds the folder in their own sync of the drive, and 
   expect(await tomas.run({ kind: 'search', chooseFolder: false })).toMatchObject({
     workspaces: [{ id: plans.shared_id, added: false }],
   });
+  // It was found, but he has not agreed to use it.
+  expect(markerIn(his).memberIds).toEqual([mara.id]);
   const accept = { kind: 'resolve_invitation', invitationId, expectedRevision: 2, decision: 'accept' };
   expect([await tomas.run(accept), await tomas.run(accept)]).toMatchObject([
     { status: 'ready' },

@@ -11,7 +11,7 @@ export const folders: Translation<typeof source> = {
   linking: {
     title: '„{name}“ verknüpfen',
     searching: 'Suche in Ihren synchronisierten Laufwerken und dort, wo Ihre Kollegen ihn haben …',
-    found: 'Der geteilte Ordner wurde auf diesem Computer gefunden.',
+    found: '„{folder}“ wurde auf diesem Computer gefunden.',
     stepsRun:
       'Ist er verknüpft, laufen Schritte, die Kollegen Ihrem Agenten geben, auf diesem Computer von selbst.',
     notFound: 'Er wurde nicht von selbst gefunden. Wählen Sie den Ordner oder einen, der ihn enthält.',

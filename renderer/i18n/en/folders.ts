@@ -7,7 +7,7 @@ export const folders = {
   linking: {
     title: 'Link “{name}”',
     searching: 'Looking in your synced drives and where your colleagues keep it…',
-    found: 'The shared folder was found on this computer.',
+    found: '“{folder}” was found on this computer.',
     stepsRun: 'Once it is linked, steps that colleagues give your agent run on this computer by themselves.',
     notFound: 'It wasn’t found by itself. Choose the folder, or one that contains it.',
     notInChosen: 'The folder you chose doesn’t hold this project’s shared folder. It may still be syncing.',

@@ -10,7 +10,7 @@ export const folders: Translation<typeof source> = {
   linking: {
     title: 'Vincular «{name}»',
     searching: 'Buscando en tus unidades sincronizadas y donde la guardan tus compañeros…',
-    found: 'Se ha encontrado la carpeta compartida en este ordenador.',
+    found: 'Se encontró «{folder}» en este ordenador.',
     stepsRun:
       'Una vez vinculada, los pasos que tus compañeros den a tu agente se ejecutan solos en este ordenador.',
     notFound: 'No se ha encontrado automáticamente. Elige la carpeta o una que la contenga.',

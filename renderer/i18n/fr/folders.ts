@@ -10,7 +10,7 @@ export const folders: Translation<typeof source> = {
   linking: {
     title: 'Lier « {name} »',
     searching: 'Recherche dans vos lecteurs synchronisés et là où vos collègues le rangent…',
-    found: 'Le dossier partagé a été trouvé sur cet ordinateur.',
+    found: '« {folder} » a été trouvé sur cet ordinateur.',
     stepsRun:
       'Une fois lié, les étapes que des collègues confient à votre agent s’exécutent d’elles-mêmes sur cet ordinateur.',
     notFound: 'Il n’a pas été trouvé automatiquement. Choisissez le dossier, ou un dossier qui le contient.',

@@ -10,7 +10,7 @@ export const folders: Translation<typeof source> = {
   linking: {
     title: '‘{name}’ koppelen',
     searching: 'Zoeken in je gesynchroniseerde schijven en waar je collega’s de map bewaren…',
-    found: 'De gedeelde map is op deze computer gevonden.',
+    found: '‘{folder}’ is op deze computer gevonden.',
     stepsRun:
       'Zodra de map gekoppeld is, lopen stappen die collega’s aan je agent geven vanzelf op deze computer.',
     notFound: 'De map is niet vanzelf gevonden. Kies de map, of een map waarin deze staat.',

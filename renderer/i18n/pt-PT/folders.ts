@@ -10,7 +10,7 @@ export const folders: Translation<typeof source> = {
   linking: {
     title: 'Associar «{name}»',
     searching: 'A procurar nas suas unidades sincronizadas e onde os seus colegas a guardam…',
-    found: 'A pasta partilhada foi encontrada neste computador.',
+    found: '«{folder}» foi encontrada neste computador.',
     stepsRun:
       'Depois de associada, as etapas que os colegas derem ao seu agente executam-se sozinhas neste computador.',
     notFound: 'Não foi encontrada automaticamente. Escolha a pasta, ou uma que a contenha.',

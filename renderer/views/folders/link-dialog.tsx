@@ -52,12 +52,14 @@ export function LinkFolderDialog({ folder, isCopied, onLinked, onClose }: LinkFo
   useEffect(() => searchFirst(), []);
 
   const isSearching = working?.kind === 'search' && !working.chooseFolder;
-  const outcome = found ? 'found' : hasChosen ? 'notInChosen' : 'notFound';
+  const outcome = isSearching
+    ? t('folders.linking.searching')
+    : found
+      ? t('folders.linking.found', { folder: found.label })
+      : t(hasChosen ? 'folders.linking.notInChosen' : 'folders.linking.notFound');
   return (
     <Dialog title={t('folders.linking.title', { name })} width={480} short persistent onClose={onClose}>
-      <div role="status">
-        {!refusal && <DialogText>{t(`folders.linking.${isSearching ? 'searching' : outcome}`)}</DialogText>}
-      </div>
+      <div role="status">{!refusal && <DialogText>{outcome}</DialogText>}</div>
       {found && <DialogText>{t('folders.linking.stepsRun')}</DialogText>}
       {!found && !isSearching && !isCopied && <DialogText>{t('folders.linking.cloudCopy')}</DialogText>}
       <Refusal text={refusal} />
