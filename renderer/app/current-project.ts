@@ -38,6 +38,11 @@ export function useCurrentProject(): CurrentProject {
   const chosen = projects.find(({ id }) => id === preferences?.currentProject);
   const listed = chosen ?? projects.find(({ kind }) => kind === 'shared') ?? projects[0] ?? null;
   const project = useWithEverybody(listed);
+  // Another project must not take its place just because somebody changes it.
+  const first = !chosen && preferences ? listed?.id : undefined;
+  useEffect(() => {
+    if (first !== undefined) prefer({ key: 'currentProject', value: first });
+  }, [first, prefer]);
   return {
     projects,
     project,

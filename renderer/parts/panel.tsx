@@ -1,25 +1,27 @@
 import { ChevronLeft, X } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useTexts } from '../i18n/context.tsx';
-import { IconButton } from './button.tsx';
+import { IconButton, LinkButton } from './button.tsx';
 import css from './panel.module.css';
 
 interface PanelBarProps {
   /** What the thing belongs to. */
   readonly text: string | undefined;
+  /** Leads to what the text names. */
+  readonly onText?: (() => void) | undefined;
   readonly onClose: () => void;
   readonly children: ReactNode;
 }
 
 /** The head of a side panel. A narrow window is filled by the panel, so there the way leads back. */
-export function PanelBar({ text, onClose, children }: PanelBarProps) {
+export function PanelBar({ text, onText, onClose, children }: PanelBarProps) {
   const { t } = useTexts();
   return (
     <div className={css.bar}>
       <IconButton small label={t('common.back')} className={css.back} onClick={onClose}>
         <ChevronLeft size={16} strokeWidth={1.75} aria-hidden="true" />
       </IconButton>
-      <p title={text}>{text}</p>
+      <p title={text}>{onText ? <LinkButton onClick={onText}>{text}</LinkButton> : text}</p>
       {children}
       <IconButton small label={t('common.close')} className={css.close} onClick={onClose}>
         <X size={16} strokeWidth={1.75} aria-hidden="true" />

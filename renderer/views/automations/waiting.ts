@@ -8,6 +8,14 @@ export function useOwnAutomations() {
   return { own, failures, waiting: own.filter(awaitsDecision) };
 }
 
+/** The number that the navigation shows at a project's automations. */
+export function useWaitingAutomations(currentId: string | undefined): number {
+  const { failures, waiting } = useOwnAutomations();
+  return [...failures, ...waiting].filter(
+    ({ projectId }) => projectId === undefined || projectId === currentId,
+  ).length;
+}
+
 function awaitsDecision({ approval }: TaskRecurrence): boolean {
   return approval !== undefined && (approval.state === 'waiting' || approval.automatic);
 }

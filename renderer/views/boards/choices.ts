@@ -5,6 +5,12 @@ import { itemRequest } from './requests.ts';
 /** Under which the chosen board is kept. */
 export const BOARD_KEY = 'monitor-board';
 
+export interface ChosenBoard {
+  readonly branchId: string;
+  /** Where it was chosen. */
+  readonly projectId: string | undefined;
+}
+
 interface BoardChoice {
   readonly branchId: string;
   readonly title: string;

@@ -18,9 +18,10 @@ import { EntityIcon } from '../../parts/stage.tsx';
 import { Empty, Failure } from '../../parts/states.tsx';
 import { ProjectChat } from '../chats/area/project-chat.tsx';
 import { TaskPanel } from '../tasks/panel.tsx';
+import { ProjectPlace } from '../projects/place.tsx';
 import { Board, ColumnSkeletons } from './board.tsx';
 import css from './board.module.css';
-import { BOARD_KEY, useBoardChoices, useNearestBoard } from './choices.ts';
+import { BOARD_KEY, useBoardChoices, useNearestBoard, type ChosenBoard } from './choices.ts';
 import { boardFaultText } from './faults.ts';
 import { ItemPanel } from './item.tsx';
 import { BoardMembers } from './members.tsx';
@@ -37,17 +38,20 @@ export default function Monitor() {
   const { project, loading } = useCurrentProject();
   const projectId = project?.id;
   const { choices, read, fault, reload } = useBoardChoices(projectId);
-  const [chosen, choose] = useKeptState<string | null>(BOARD_KEY, () => null);
+  const [chosen, choose] = useKeptState<ChosenBoard | null>(BOARD_KEY, () => null);
   const [mine, setMine] = useKeptState('monitor-mine', () => false);
   const [typed, setTyped] = useKeptState('monitor-search', () => '');
   const search = useDelayed(typed.trim(), 200);
   const [layer, setLayer] = useState<'new' | 'members' | null>(null);
   const [known, setKnown] = useState<Card>();
   const nearest = useNearestBoard(projectId);
+  // What was chosen elsewhere says nothing about a project that does not use it.
   const board =
-    choices.find(({ branchId }) => branchId === chosen) ??
+    choices.find(
+      ({ branchId, used }) => branchId === chosen?.branchId && (used || chosen.projectId === projectId),
+    ) ??
     (nearest && (choices.find(({ branchId }) => branchId === nearest.branchId) ?? nearest)) ??
-    choices[0];
+    choices.find(({ used }) => used);
   const { workflowId, taskId } = route;
   const whose = {
     label: t('boards.whose'),
@@ -58,6 +62,28 @@ export default function Monitor() {
   const newItem = newItemText(texts, board?.entity);
   const mayAdd = project !== null && project.role !== 'viewer';
 
+  const unchosen = { value: '', label: t('boards.choose') };
+  const choice = (
+    <Select
+      look={board ? 'quiet' : 'outlined'}
+      label={t('boards.board')}
+      value={board?.branchId ?? ''}
+      options={[
+        ...(board ? [] : [unchosen]),
+        ...choices.map(({ branchId, title, icon }) => ({
+          value: branchId,
+          label: title,
+          icon: <EntityIcon icon={icon} />,
+        })),
+      ]}
+      onChange={(branchId) => {
+        choose(branchId === '' ? null : { branchId, projectId });
+        setTyped('');
+        go({ view: 'monitor' });
+      }}
+    />
+  );
+
   const close = () => {
     go({ view: 'monitor' });
     focusSoon(() => document.querySelector<HTMLElement>(`[data-card="${workflowId}"] [data-row]`));
@@ -66,26 +92,14 @@ export default function Monitor() {
     <ViewFrame
       title={t('navigation.monitor')}
       beside={
-        board &&
-        choices.length > 0 && (
-          <div className={css.chosen}>
-            <Select
-              look="quiet"
-              label={t('boards.board')}
-              value={board.branchId}
-              options={choices.map(({ branchId, title, icon }) => ({
-                value: branchId,
-                label: title,
-                icon: <EntityIcon icon={icon} />,
-              }))}
-              onChange={(branchId) => {
-                choose(branchId);
-                setTyped('');
-                go({ view: 'monitor' });
-              }}
-            />
-          </div>
-        )
+        <>
+          {project && (
+            <span className={css.project}>
+              <ProjectPlace project={project} />
+            </span>
+          )}
+          {board && choices.length > 1 && <div className={css.chosen}>{choice}</div>}
+        </>
       }
       actions={
         board && (
@@ -157,6 +171,8 @@ export default function Monitor() {
         </div>
       ) : fault ? (
         <Failure title={t('boards.boardsFailed')} text={boardFaultText(t, fault)} onRetry={reload} />
+      ) : read && !loading && choices.length > 0 ? (
+        <Empty title={t('boards.unused')} text={t('boards.unusedText')} action={choice} />
       ) : read && !loading ? (
         <Empty
           title={t('boards.empty')}

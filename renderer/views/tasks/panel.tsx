@@ -9,6 +9,7 @@ import {
   type Ref,
 } from 'react';
 import { useDraftStore } from '../../app/drafts.tsx';
+import { useNavigation } from '../../app/route.tsx';
 import { useIsOffline, useReading, useRuntime } from '../../data/context.tsx';
 import { useDelayed } from '../../data/delayed.ts';
 import { useKept } from '../../data/kept.tsx';
@@ -47,6 +48,10 @@ export function TaskPanel({ taskId, known, ref, onOpen, onClose }: TaskPanelProp
   const gone = fault === 'not_found' || fault === 'forbidden';
   const task = gone ? undefined : (value ?? known);
   const project = useTaskProject(task);
+  const { go } = useNavigation();
+  const item = task?.workflowId
+    ? ({ view: task.workflowBoard ? 'monitor' : 'workflows', workflowId: task.workflowId } as const)
+    : undefined;
   const focus = usePanelFocus();
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== 'Escape' || event.defaultPrevented) return;
@@ -55,7 +60,11 @@ export function TaskPanel({ taskId, known, ref, onOpen, onClose }: TaskPanelProp
   };
   return (
     <div ref={ref} tabIndex={-1} data-panel className={shared.panel} onKeyDown={onKeyDown} {...focus}>
-      <PanelBar text={placeText(project?.name, task?.workflowTitle) || t('tasks.single')} onClose={onClose}>
+      <PanelBar
+        text={placeText(project?.name, task?.workflowTitle) || t('tasks.single')}
+        onText={item && (() => go(item))}
+        onClose={onClose}
+      >
         {task && <TaskMenu key={taskId} task={task} />}
       </PanelBar>
       {!task ? (

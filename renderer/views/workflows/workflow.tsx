@@ -15,7 +15,8 @@ import { PersonMark } from '../../parts/marks.tsx';
 import { Pill, StatusIcon } from '../../parts/status.tsx';
 import { StageIcon } from '../../parts/stage.tsx';
 import { Empty, Failure, SkeletonRows } from '../../parts/states.tsx';
-import { BOARD_KEY } from '../boards/choices.ts';
+import { withoutItem } from '../../rules/tasks.ts';
+import { BOARD_KEY, type ChosenBoard } from '../boards/choices.ts';
 import { boardFaultText } from '../boards/faults.ts';
 import { TaskPanel } from '../tasks/panel.tsx';
 import { stepGroup, type Step } from './steps.ts';
@@ -35,7 +36,7 @@ export function OpenWorkflow({ workflowId, taskId, onTask, onBack }: OpenWorkflo
   const { go } = useNavigation();
   const offline = useIsOffline();
   const end = useWorkflowEnding();
-  const [, showBoard] = useKeptState<string | null>(BOARD_KEY, () => null);
+  const [, showBoard] = useKeptState<ChosenBoard | null>(BOARD_KEY, () => null);
   const { workflow, item, running, fault, reload } = useFlow(workflowId);
   const heads = useMemo(
     () =>
@@ -60,6 +61,8 @@ export function OpenWorkflow({ workflowId, taskId, onTask, onBack }: OpenWorkflo
     },
     [steps, onTask],
   );
+  const name = workflow?.title ?? '';
+  const face = useCallback((step: Step, t: Translate) => faceOf(step, name, t), [name]);
   return (
     <ViewFrame
       title={workflow?.title ?? t('workflows.title')}
@@ -82,7 +85,7 @@ export function OpenWorkflow({ workflowId, taskId, onTask, onBack }: OpenWorkflo
               <Button
                 small
                 onClick={() => {
-                  showBoard(item.branchId);
+                  showBoard({ branchId: item.branchId, projectId: undefined });
                   go({ view: 'monitor', workflowId });
                 }}
               >
@@ -111,7 +114,7 @@ export function OpenWorkflow({ workflowId, taskId, onTask, onBack }: OpenWorkflo
             label={t('workflows.tasks')}
             flow={running.flow}
             tasks={running.steps}
-            face={faceOf}
+            face={face}
             heads={heads}
             openId={openNode}
             onOpen={openStep}
@@ -134,11 +137,11 @@ function CurrentProject({ taskId }: { readonly taskId: string }) {
   return null;
 }
 
-function faceOf(step: Step, t: Translate): TaskFace {
+function faceOf(step: Step, item: string, t: Translate): TaskFace {
   const group = stepGroup(step);
   const label = t(`tasks.groups.${group}`);
   return {
-    name: step.title,
+    name: withoutItem(step.title, item),
     look: group === 'done' ? 'done' : undefined,
     state: (
       <>
