@@ -23,8 +23,8 @@ interface DayPickerProps {
   readonly button: ReactElement;
   /** Such as "2026-10-14". */
   readonly value: string | null;
-  /** What stands on the button that takes the day away. */
-  readonly none: string;
+  /** What stands on the button that takes the day away; without it the day can only be changed. */
+  readonly none?: string;
   readonly onChoose: (day: string | null) => void;
   /** Below the month, such as a time. */
   readonly children?: ReactNode;
@@ -50,7 +50,7 @@ export function DayPicker({ label, button, value, none, onChoose, children }: Da
       >
         <Month value={value} current={current} onChoose={choose} />
         {children}
-        {value !== null && (
+        {value !== null && none !== undefined && (
           <Button small look="quiet" onClick={() => choose(null)}>
             {none}
           </Button>

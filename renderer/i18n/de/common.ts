@@ -18,6 +18,7 @@ export const common: Translation<typeof source> = {
   search: 'Suchen',
   dismiss: 'Ausblenden',
   nobody: 'Niemand',
+  timeUnread: 'Schreiben Sie eine Uhrzeit, etwa 14:30.',
   previousMonth: 'Voriger Monat',
   panelWidth: 'Breite der Seitenspalte',
   nextMonth: 'Nächster Monat',

@@ -18,6 +18,7 @@ export const common: Translation<typeof source> = {
   search: 'Procurar',
   dismiss: 'Dispensar',
   nobody: 'Ninguém',
+  timeUnread: 'Escreva uma hora, como 14:30.',
   previousMonth: 'Mês anterior',
   panelWidth: 'Largura do painel',
   nextMonth: 'Mês seguinte',

@@ -5,6 +5,7 @@ import {
 import { useTexts } from '../../i18n/context.tsx';
 import { TextField } from '../../parts/field.tsx';
 import { Select } from '../../parts/menu.tsx';
+import { TimeField } from '../../parts/time-field.tsx';
 import forms from '../projects/forms.module.css';
 import css from './dialogs.module.css';
 import { weekdayName } from './schedule.ts';
@@ -58,7 +59,7 @@ export function ScheduleFields({ draft, onChange }: ScheduleFieldsProps) {
   const { t, region } = useTexts();
   const { kind } = draft;
   const change = (fields: Partial<ScheduleDraft>) => onChange({ ...draft, ...fields });
-  const typed = (field: 'every' | 'time' | 'expression') => ({
+  const typed = (field: 'every' | 'expression') => ({
     value: draft[field],
     onChange: (event: { currentTarget: HTMLInputElement }) => change({ [field]: event.currentTarget.value }),
   });
@@ -86,7 +87,11 @@ export function ScheduleFields({ draft, onChange }: ScheduleFieldsProps) {
       )}
       {(kind === 'weekly' || kind === 'monthly') && (
         <div className={css.pair}>
-          <TextField type="time" label={t('automations.form.time')} {...typed('time')} />
+          <TimeField
+            label={t('automations.form.time')}
+            value={draft.time}
+            onChange={(time) => change({ time })}
+          />
           {kind === 'weekly' && (
             <TextField
               type="number"

@@ -10,9 +10,11 @@ import { useIsShown } from '../../data/shown.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { CheckBox } from '../../parts/choices.tsx';
+import { DayField } from '../../parts/day-field.tsx';
 import { Dialog, DialogActions, DialogText, Refusal, useRefusal } from '../../parts/dialog.tsx';
 import { TextArea, TextField } from '../../parts/field.tsx';
 import { Select } from '../../parts/menu.tsx';
+import { TimeField } from '../../parts/time-field.tsx';
 import { AddressField } from '../mail-calendar/address-field.tsx';
 import { failureText, useCall } from '../mail-calendar/calls.ts';
 import { accountName, Swatch } from './calendar-list.tsx';
@@ -29,7 +31,6 @@ import {
 } from './event-form.ts';
 
 const RECURRENCES = ['none', 'daily', 'weekly', 'monthly'] as const;
-const LAST_DAY = '9998-12-31';
 const KeptSchema = TypedSchema.partial();
 
 interface EventDialogProps {
@@ -94,8 +95,7 @@ export function EventDialog({ subject, accounts, calendars, onSaved, onClose }: 
   const time = (field: 'startDay' | 'startTime' | 'endDay' | 'endTime') => ({
     label: t(`calendar.form.${field}`),
     value: form[field],
-    ...(field.endsWith('Day') ? { type: 'date', max: LAST_DAY } : { type: 'time' }),
-    onChange: ({ currentTarget: { value } }: ChangeEvent<HTMLInputElement>) =>
+    onChange: (value: string) =>
       choose(field.startsWith('start') ? moveStart(form, { [field]: value }) : { [field]: value }),
   });
   return (
@@ -113,10 +113,10 @@ export function EventDialog({ subject, accounts, calendars, onSaved, onClose }: 
         )}
         <TextField autoFocus {...text('title', LIMITS.subject)} />
         <div className={css.times}>
-          <TextField {...time('startDay')} />
-          {!form.allDay && <TextField {...time('startTime')} />}
-          <TextField {...time('endDay')} />
-          {!form.allDay && <TextField {...time('endTime')} />}
+          <DayField {...time('startDay')} />
+          {!form.allDay && <TimeField {...time('startTime')} />}
+          <DayField {...time('endDay')} />
+          {!form.allDay && <TimeField {...time('endTime')} />}
         </div>
         <div className={css.choices}>
           <CheckBox

@@ -9,7 +9,7 @@ import { settle } from '../../data/outcome.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { classes } from '../../parts/classes.ts';
 import { DayPicker } from '../../parts/day-picker.tsx';
-import { TextField } from '../../parts/field.tsx';
+import { TimeField } from '../../parts/time-field.tsx';
 import { PersonMark } from '../../parts/marks.tsx';
 import { Select } from '../../parts/menu.tsx';
 import { PersonPicker } from '../../parts/person-picker.tsx';
@@ -286,11 +286,10 @@ function StartPicker({ value, text, onChoose }: StartPickerProps) {
       }
       onChoose={choose}
     >
-      <TextField
-        type="time"
+      <TimeField
         label={t('tasks.time')}
         value={time}
-        onChange={(event) => setTyped(event.currentTarget.value)}
+        onChange={setTyped}
         onBlur={() => {
           if (day !== null && typed !== null) choose(day);
         }}

@@ -6,6 +6,7 @@ import { useKeptState } from '../../../data/kept.tsx';
 import { useTexts } from '../../../i18n/context.tsx';
 import { Button } from '../../../parts/button.tsx';
 import { CheckBox } from '../../../parts/choices.tsx';
+import { DayField } from '../../../parts/day-field.tsx';
 import { TextArea, TextField } from '../../../parts/field.tsx';
 import { answerText, answerValues, useSentAnswer } from './form-answer.ts';
 import css from './inline.module.css';
@@ -123,5 +124,10 @@ function Field({ field, name, value, fault, onChange }: FieldProps) {
       onChange(event.currentTarget.value),
   };
   if (field.type === 'long_text') return <TextArea {...control} className={css.wide} />;
+  if (field.type === 'date') {
+    return (
+      <DayField label={label} value={value} fault={fault} none={t('boards.removeDate')} onChange={onChange} />
+    );
+  }
   return <TextField {...control} type={field.type} step={field.type === 'number' ? 'any' : undefined} />;
 }

@@ -7,9 +7,10 @@ import { Cell, useCell } from '../../../data/cell.ts';
 import { settlePlain } from '../../../data/outcome.ts';
 import { useTexts } from '../../../i18n/context.tsx';
 import { Button, IconButton } from '../../../parts/button.tsx';
+import { DayField } from '../../../parts/day-field.tsx';
+import { TimeField } from '../../../parts/time-field.tsx';
 import { Confirmation } from '../../../parts/dialog.tsx';
 import { FaultLine } from '../../../parts/fault-line.tsx';
-import { TextField } from '../../../parts/field.tsx';
 import { focusIfLost } from '../../../parts/focus.ts';
 import { useToast } from '../../../parts/toasts.tsx';
 import { addDays, localDay, momentText } from '../../../rules/days.ts';
@@ -186,18 +187,7 @@ export function Composer(props: ComposerProps) {
         </ul>
       )}
       {formats.linkField}
-      {letter.sendAt !== null && (
-        <div className={css.extra}>
-          <TextField
-            type="datetime-local"
-            label={t('mail.sendAt')}
-            note={t('mail.sendAtNote')}
-            max="9999-12-31T23:59"
-            value={letter.sendAt}
-            onChange={(event) => change({ sendAt: event.currentTarget.value })}
-          />
-        </div>
-      )}
+      {letter.sendAt !== null && <SendTime value={letter.sendAt} onChange={(sendAt) => change({ sendAt })} />}
       {letter.isPartial && <Note>{t('mail.partial')}</Note>}
       {children}
       {fault && <FaultLine>{fault}</FaultLine>}
@@ -265,3 +255,24 @@ export const Note = ({ children }: { readonly children: ReactNode }) => (
     {children}
   </p>
 );
+
+/** Day and time of a scheduled mail, as "2026-10-14T08:00". */
+function SendTime({
+  value,
+  onChange,
+}: {
+  readonly value: string;
+  readonly onChange: (value: string) => void;
+}) {
+  const { t } = useTexts();
+  const [day = '', time = ''] = value.split('T');
+  return (
+    <>
+      <div className={css.sendTime}>
+        <DayField label={t('mail.sendAt')} value={day} onChange={(chosen) => onChange(`${chosen}T${time}`)} />
+        <TimeField label={t('tasks.time')} value={time} onChange={(typed) => onChange(`${day}T${typed}`)} />
+      </div>
+      <p className={css.sendNote}>{t('mail.sendAtNote')}</p>
+    </>
+  );
+}
