@@ -84,6 +84,7 @@ export const automations: Translation<typeof source> = {
     text: 'Zeitplan und Prüfung gehen endgültig verloren. Die Vorlage und die gestartete Arbeit bleiben.',
   },
   form: {
+    switchOffNeeded: 'In der Vorlage lässt sich „Pflichtfeld“ ausschalten.',
     chooseTemplate: 'Vorlage wählen',
     noTemplates: 'Es gibt noch keine Vorlage. Legen Sie zuerst eine in der Bibliothek an.',
     days: 'Tage',

@@ -61,8 +61,10 @@ export const templates: Translation<typeof source> = {
   done: 'Fertig',
   runsThrough: 'Keine Aufgaben: Einträge laufen durch',
   endsHere: 'Keine Aufgaben: Einträge enden hier',
+  onlyNewItems: 'Änderungen gelten für neue Einträge. Was schon auf dem Board steht, behält seine Schritte.',
+  copyIsEmpty: 'Ihr Board beginnt leer.',
   stagesInUse:
-    'In diesen Phasen stehen schon Einträge. Um die Phasen zu ändern, legen Sie eine eigene Kopie an.',
+    'In diesen Phasen stehen schon Einträge. Um die Phasen zu ändern, legen Sie eine eigene Kopie an. Eine Kopie beginnt mit einem leeren Board.',
   useStages: 'Phasen verwenden',
   useStagesTitle: 'In dieser Vorlage Phasen verwenden?',
   useStagesText:

@@ -77,6 +77,7 @@ export const automations = {
     text: 'Its schedule and its check are gone for good. The template and the work that it started stay.',
   },
   form: {
+    switchOffNeeded: '“Needed” can be switched off in the template.',
     chooseTemplate: 'Choose a template',
     noTemplates: 'There is no template to start yet. Make one in the Library first.',
     days: 'Days',

@@ -57,7 +57,10 @@ export const templates = {
   done: 'Done',
   runsThrough: 'No tasks: items run through',
   endsHere: 'No tasks: items are finished here',
-  stagesInUse: 'Items are in these stages already. To change the stages, make a copy of your own.',
+  onlyNewItems: 'Changes apply to new items. Those on the board keep their steps.',
+  copyIsEmpty: 'Its board begins empty.',
+  stagesInUse:
+    'Items are in these stages already. To change the stages, make a copy of your own. A copy begins an empty board.',
   useStages: 'Use stages',
   useStagesTitle: 'Use stages in this template?',
   useStagesText:

@@ -82,6 +82,7 @@ export const automations: Translation<typeof source> = {
     text: 'Su programación y su comprobación se pierden para siempre. La plantilla y el trabajo iniciado se conservan.',
   },
   form: {
+    switchOffNeeded: '«Obligatorio» se puede desactivar en la plantilla.',
     chooseTemplate: 'Elige una plantilla',
     noTemplates: 'Aún no hay ninguna plantilla. Crea primero una en la Biblioteca.',
     days: 'Días',

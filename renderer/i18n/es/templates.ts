@@ -60,7 +60,11 @@ export const templates: Translation<typeof source> = {
   done: 'Listo',
   runsThrough: 'Sin tareas: los elementos pasan de largo',
   endsHere: 'Sin tareas: los elementos terminan aquí',
-  stagesInUse: 'Ya hay elementos en estas fases. Para cambiar las fases, haz tu propia copia.',
+  onlyNewItems:
+    'Los cambios valen para elementos nuevos. Los que ya están en el tablero conservan sus pasos.',
+  copyIsEmpty: 'Su tablero empieza vacío.',
+  stagesInUse:
+    'Ya hay elementos en estas fases. Para cambiar las fases, haz tu propia copia. Una copia empieza con un tablero vacío.',
   useStages: 'Usar fases',
   useStagesTitle: '¿Usar fases en esta plantilla?',
   useStagesText:

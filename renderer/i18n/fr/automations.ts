@@ -82,6 +82,7 @@ export const automations: Translation<typeof source> = {
     text: 'Sa planification et sa vérification sont perdues pour de bon. Le modèle et le travail lancé restent.',
   },
   form: {
+    switchOffNeeded: '« Obligatoire » peut être désactivé dans le modèle.',
     chooseTemplate: 'Choisissez un modèle',
     noTemplates: 'Il n’y a pas encore de modèle. Créez-en d’abord un dans la Bibliothèque.',
     days: 'Jours',

@@ -60,7 +60,10 @@ export const templates: Translation<typeof source> = {
   done: 'Terminé',
   runsThrough: 'Sans tâches : les éléments passent',
   endsHere: 'Sans tâches : les éléments finissent ici',
-  stagesInUse: 'Des éléments sont déjà dans ces étapes. Pour modifier les étapes, faites votre propre copie.',
+  onlyNewItems: 'Les changements valent pour les nouveaux éléments. Ceux du tableau gardent leurs étapes.',
+  copyIsEmpty: 'Son tableau commence vide.',
+  stagesInUse:
+    'Des éléments sont déjà dans ces étapes. Pour modifier les étapes, faites votre propre copie. Une copie commence avec un tableau vide.',
   useStages: 'Utiliser des étapes',
   useStagesTitle: 'Utiliser des étapes dans ce modèle ?',
   useStagesText:

@@ -82,6 +82,7 @@ export const automations: Translation<typeof source> = {
     text: 'De planning en de controle verdwijnen voorgoed. Het sjabloon en het gestarte werk blijven.',
   },
   form: {
+    switchOffNeeded: '‘Verplicht’ kan in het sjabloon worden uitgezet.',
     chooseTemplate: 'Kies een sjabloon',
     noTemplates: 'Er is nog geen sjabloon. Maak er eerst een in de Bibliotheek.',
     days: 'Dagen',

@@ -60,7 +60,10 @@ export const templates: Translation<typeof source> = {
   done: 'Klaar',
   runsThrough: 'Geen taken: items lopen door',
   endsHere: 'Geen taken: items eindigen hier',
-  stagesInUse: 'Er staan al items in deze fasen. Maak een eigen kopie om de fasen te wijzigen.',
+  onlyNewItems: 'Wijzigingen gelden voor nieuwe items. Wat al op het bord staat, houdt zijn stappen.',
+  copyIsEmpty: 'Het bord ervan begint leeg.',
+  stagesInUse:
+    'Er staan al items in deze fasen. Maak een eigen kopie om de fasen te wijzigen. Een kopie begint met een leeg bord.',
   useStages: 'Fasen gebruiken',
   useStagesTitle: 'Fasen gebruiken in dit sjabloon?',
   useStagesText:

@@ -81,6 +81,7 @@ export const automations: Translation<typeof source> = {
     text: 'O agendamento e a verificação perdem-se para sempre. O modelo e o trabalho iniciado mantêm-se.',
   },
   form: {
+    switchOffNeeded: '«Obrigatório» pode ser desligado no modelo.',
     chooseTemplate: 'Escolha um modelo',
     noTemplates: 'Ainda não há nenhum modelo. Crie primeiro um na Biblioteca.',
     days: 'Dias',

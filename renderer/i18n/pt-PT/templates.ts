@@ -60,7 +60,10 @@ export const templates: Translation<typeof source> = {
   done: 'Concluído',
   runsThrough: 'Sem tarefas: os itens passam adiante',
   endsHere: 'Sem tarefas: os itens terminam aqui',
-  stagesInUse: 'Já há itens nestas fases. Para alterar as fases, faça a sua própria cópia.',
+  onlyNewItems: 'As alterações valem para itens novos. Os que já estão no quadro mantêm os seus passos.',
+  copyIsEmpty: 'O seu quadro começa vazio.',
+  stagesInUse:
+    'Já há itens nestas fases. Para alterar as fases, faça a sua própria cópia. Uma cópia começa com um quadro vazio.',
   useStages: 'Usar fases',
   useStagesTitle: 'Usar fases neste modelo?',
   useStagesText:

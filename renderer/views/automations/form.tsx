@@ -16,6 +16,7 @@ import { SkeletonRows } from '../../parts/states.tsx';
 import { LIBRARY, shelfLines, type LibraryItem } from '../library/items.ts';
 import forms from '../projects/forms.module.css';
 import { CloudButton } from '../tasks/cloud-button.tsx';
+import { boardOf } from '../templates/board.ts';
 import { automationFaultText, settingsOf, useAutomationCommands, type Automation } from './commands.ts';
 import css from './dialogs.module.css';
 import { draftOf, ScheduleFields, scheduleOf } from './schedule-fields.tsx';
@@ -143,9 +144,15 @@ function newSettings(projectId: string, { id, revision }: LibraryItem) {
 /** Every run of such a template is refused, which the member would learn only at the first one. */
 function RequiredField({ branchId }: { readonly branchId: string }) {
   const { t } = useTexts();
-  const { value } = useReading('workflowBoards.request', { action: 'template.status', branchId });
-  const field = value?.boardCompatibility?.entity.fields.find(({ required }) => required);
-  return field && <FaultLine>{t('automations.issues.field', { name: field.name })}</FaultLine>;
+  const { value } = useReading('library.workflowTemplate.load', { branchId });
+  const field = value && boardOf(value)?.entity.fields.find(({ required }) => required);
+  return (
+    field && (
+      <FaultLine>
+        {t('automations.issues.field', { name: field.name })} {t('automations.form.switchOffNeeded')}
+      </FaultLine>
+    )
+  );
 }
 
 function NextRuns({ timing }: { readonly timing: AutomationTiming }) {

@@ -204,6 +204,7 @@ export function CommentField({ task }: { readonly task: Task }) {
   const offline = useIsOffline();
   const { outbox, text, outgoing, stored } = useOutbox(task.id);
   const { chosen, files, add, target, isAdding } = useChosenFiles(task.id);
+  const field = useRef<HTMLTextAreaElement>(null);
   const label = t('tasks.writeComment');
   const empty = text.trim() === '' && files.length === 0;
   const send = () => {
@@ -227,8 +228,16 @@ export function CommentField({ task }: { readonly task: Task }) {
         </p>
       )}
       <ChosenFileList files={files} onRemove={(key) => chosen.remove(key)} />
-      <AttachButton add={add} off={offline} />
+      <AttachButton
+        add={(added) => {
+          // Or the next space would open the choice again.
+          field.current?.focus();
+          return add(added);
+        }}
+        off={offline}
+      />
       <textarea
+        ref={field}
         rows={1}
         aria-label={label}
         placeholder={label}

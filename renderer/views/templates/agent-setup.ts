@@ -1,5 +1,6 @@
 import type { TaskAgentResources } from '../../../main/contracts/product-api/library/agent-resources.ts';
 import { isPlainRecord } from '../../../main/contracts/values/records.ts';
+import { taskTemplateDeadline } from '../../../main/contracts/work-items/deadline.ts';
 import type { TaskContent } from './content.ts';
 
 type Setup = TaskContent['agentConfiguration'];
@@ -81,6 +82,15 @@ export function delayOf(setup: Setup): Delay | null {
 
 /** The clock time is that of the place where the member works now. */
 export function withDelay(setup: Setup, delay: Delay | null): Setup {
-  const zone = Intl.DateTimeFormat().resolvedOptions().timeZone;
-  return { ...setup, template_delay: delay && { ...delay, time_zone: zone } };
+  return { ...setup, template_delay: delay && { ...delay, time_zone: ownZone() } };
 }
+
+type Deadline = Pick<ReturnType<typeof taskTemplateDeadline>, 'days' | 'day_kind'>;
+
+export const deadlineOf = (setup: Setup): Deadline => taskTemplateDeadline(setup, ownZone());
+
+export function withDeadline(setup: Setup, { days, day_kind }: Deadline): Setup {
+  return { ...setup, template_deadline: { days, day_kind, time_zone: ownZone() } };
+}
+
+export const ownZone = (): string => Intl.DateTimeFormat().resolvedOptions().timeZone;

@@ -43,6 +43,7 @@ export function ItemFieldsDialog({ board, store, onClose }: ItemFieldsDialogProp
   const { t } = useTexts();
   const [entity, setEntity] = useState<Entity>(board.entity);
   const [tried, setTried] = useState(false);
+  const [addedId, setAddedId] = useState<string | null>(null);
   const { name, icon, fields } = entity;
   const names = fields.map((field) => field.name.trim().toLowerCase());
   const faultOf = (index: number): string | null => {
@@ -102,6 +103,8 @@ export function ItemFieldsDialog({ board, store, onClose }: ItemFieldsDialogProp
         {fields.map((field, index) => (
           <li key={field.id}>
             <TextField
+              // One that was just added is named next.
+              autoFocus={field.id === addedId}
               label={t('templates.fieldName')}
               maxLength={240}
               value={field.name}
@@ -157,15 +160,14 @@ export function ItemFieldsDialog({ board, store, onClose }: ItemFieldsDialogProp
         look="quiet"
         off={fields.length >= MAX_FIELDS}
         className={css.add}
-        onClick={() =>
+        onClick={() => {
+          const id = crypto.randomUUID();
+          setAddedId(id);
           setEntity({
             ...entity,
-            fields: [
-              ...fields,
-              { id: crypto.randomUUID(), name: '', type: 'text', required: false, visible: false },
-            ],
-          })
-        }
+            fields: [...fields, { id, name: '', type: 'text', required: false, visible: false }],
+          });
+        }}
       >
         <Plus size={14} strokeWidth={2} aria-hidden="true" />
         {t('templates.addField')}

@@ -29,10 +29,14 @@ const TASK = {
   editable: true,
 };
 
-test('a task whose agent starts later gets the time of its start', async () => {
-  const agentConfiguration = { template_delay: { days: 1, time: '09:00', time_zone: 'UTC' } };
-  const make = vi.fn((_payload: { readonly input: { readonly scheduledFor: string } }) =>
-    refusal('unavailable'),
+test('a task starts and is due when its template says so', async () => {
+  const agentConfiguration = {
+    template_delay: { days: 1, time: '09:00', time_zone: 'UTC' },
+    template_deadline: { days: 2, day_kind: 'calendar', time_zone: 'UTC' },
+  };
+  const make = vi.fn(
+    (_payload: { readonly input: { readonly scheduledFor: string; readonly dueOn: string } }) =>
+      refusal('unavailable'),
   );
   await showPage(<MakeTask branchId="b1" onMade={() => undefined} onClose={() => undefined} />, {
     'library.taskTemplate.load': () =>
@@ -40,7 +44,9 @@ test('a task whose agent starts later gets the time of its start', async () => {
     'library.taskTemplate.materialize': make,
   });
   await click('Create task');
-  expect(make.mock.lastCall?.[0].input.scheduledFor).toMatch(/T09:00:00\.000Z$/);
+  const { scheduledFor = '', dueOn = '' } = make.mock.lastCall?.[0].input ?? {};
+  expect(scheduledFor).toMatch(/T09:00:00\.000Z$/);
+  expect(Date.parse(dueOn) - Date.parse(scheduledFor.slice(0, 10))).toBe(86_400_000);
 });
 
 test('a long text for a variable makes no title that is refused', async () => {

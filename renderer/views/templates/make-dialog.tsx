@@ -1,6 +1,7 @@
+import { ListChecks } from 'lucide-react';
 import { useId, useState, type ComponentProps, type FormEvent, type ReactNode } from 'react';
 import { z } from 'zod';
-import { templateLaunchAt } from '../../../main/contracts/automations/dates.ts';
+import { templateDueDate, templateLaunchAt } from '../../../main/contracts/automations/dates.ts';
 import type { TemplateMaterializationResult } from '../../../main/contracts/product-api/templates/materialization.ts';
 import {
   templateVariables,
@@ -25,6 +26,7 @@ import { hasEveryValue, valuesOf, VariableFields } from '../../parts/variable-fi
 import { dayText } from '../../rules/days.ts';
 import { boardFaultText } from '../boards/faults.ts';
 import { CloudButton } from '../tasks/cloud-button.tsx';
+import { ownZone } from './agent-setup.ts';
 import { MAX_TITLE_LENGTH, textsOf } from './content.ts';
 import { useIntent } from '../../data/intent.ts';
 import { ProjectChoice, useProjectChoice } from './project-choice.tsx';
@@ -58,10 +60,12 @@ export function MakeTask({ branchId, onMade, onClose }: MakeProps) {
   const now = useNow();
   const intent = useIntent();
   const { store, state, reload } = useTaskEditor(branchId);
-  const [dueOn, setDueOn] = useState<string | null>(null);
+  const [chosenDue, setDueOn] = useState<string | null>();
   // The same for each try, or it would be another task.
   const [madeAt] = useState(() => Date.now());
   const { draft } = state;
+  const usualDue = draft && templateDueDate(draft.agentConfiguration ?? {}, madeAt, ownZone());
+  const dueOn = chosenDue === undefined ? usualDue : chosenDue;
   const make = async ({ reviewerId, ...order }: Order): Promise<Outcome<Made>> => {
     const base = (await store.flush()) ? store.get().base : null;
     if (!base) return NOT_SAVED;
@@ -154,7 +158,7 @@ export function StartWorkflow({ branchId, onMade, onClose }: MakeProps) {
     <Dialog title={t('templates.startWorkflow')} width={520} onClose={onClose}>
       {draft?.nodes.length === 0 ? (
         <>
-          <Empty small title={t('templates.noTasks')} />
+          <Empty small icon={ListChecks} title={t('templates.noTasks')} />
           <DialogActions>
             <Button onClick={onClose}>{t('common.close')}</Button>
           </DialogActions>

@@ -46,6 +46,10 @@ export function StageDialog({ branchId, board, stageId, editable, store, onClose
       {editable && inUse && <DialogText>{t('templates.stagesInUse')}</DialogText>}
       <TextField
         autoFocus
+        onFocus={({ currentTarget: field }) => {
+          // The name of a new stage is there to be written over.
+          if (field.value === t('templates.newStage')) field.select();
+        }}
         label={t('templates.name')}
         maxLength={240}
         readOnly={!editable || inUse}

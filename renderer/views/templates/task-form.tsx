@@ -2,10 +2,12 @@ import { memo, useId, useState, type ReactNode } from 'react';
 import { EXECUTION_TYPES } from '../../../main/contracts/work-items/records.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Switcher } from '../../parts/choices.tsx';
+import { classes } from '../../parts/classes.ts';
 import { TextField } from '../../parts/field.tsx';
+import { TimeField } from '../../parts/time-field.tsx';
 import { Select } from '../../parts/menu.tsx';
 import { PrioritySelect } from '../tasks/properties.tsx';
-import { delayOf, withDelay } from './agent-setup.ts';
+import { deadlineOf, delayOf, withDeadline, withDelay } from './agent-setup.ts';
 import type { TaskContent } from './content.ts';
 import { InstructionsField } from './instructions-field.tsx';
 import { MayUse } from './may-use.tsx';
@@ -50,6 +52,7 @@ export function TaskForm({ value, editable, texts, onChange, owner, children }: 
         {owner}
         <Priority priority={priority} editable={editable} onChange={onChange} />
       </div>
+      <DueAfter setup={setup} editable={editable} onChange={onChange} />
       {withAgent && <StartsLater setup={setup} editable={editable} onChange={onChange} />}
       <div className={css.field}>
         <label htmlFor={descriptionId}>{t('tasks.description')}</label>
@@ -121,8 +124,6 @@ const StartsLater = memo(function StartsLater({ setup, editable, onChange }: Set
   const { t } = useTexts();
   const delay = delayOf(setup);
   const change = (next: typeof delay) => onChange({ agentConfiguration: withDelay(setup, next) });
-  /** An emptied field stays empty until its new number is typed. */
-  const [typedDays, setTypedDays] = useState<string | null>(null);
   return (
     <div className={css.field}>
       <span>{t('tasks.starts')}</span>
@@ -139,25 +140,17 @@ const StartsLater = memo(function StartsLater({ setup, editable, onChange }: Set
         />
         {delay && (
           <>
-            <TextField
-              type="number"
-              min={0}
-              max={3650}
+            <DaysField
               label={t('templates.days')}
-              readOnly={!editable}
-              value={typedDays ?? delay.days}
-              onBlur={() => setTypedDays(null)}
-              onChange={({ currentTarget: { value, valueAsNumber: days } }) => {
-                setTypedDays(value);
-                if (Number.isInteger(days) && days >= 0 && days <= 3650) change({ ...delay, days });
-              }}
+              value={delay.days}
+              editable={editable}
+              onChange={(days) => change({ ...delay, days })}
             />
-            <TextField
-              type="time"
+            <TimeField
               label={t('tasks.time')}
               readOnly={!editable}
               value={delay.time}
-              onChange={({ currentTarget: { value: time } }) => {
+              onChange={(time) => {
                 if (time) change({ ...delay, time });
               }}
             />
@@ -167,3 +160,62 @@ const StartsLater = memo(function StartsLater({ setup, editable, onChange }: Set
     </div>
   );
 });
+
+const DAY_KINDS = ['business', 'calendar'] as const;
+
+/** When the task is due, counted from the start of its workflow or from the day on which it is made. */
+const DueAfter = memo(function DueAfter({ setup, editable, onChange }: SetupProps) {
+  const { t } = useTexts();
+  const deadline = deadlineOf(setup);
+  const change = (changed: Partial<typeof deadline>) =>
+    onChange({ agentConfiguration: withDeadline(setup, { ...deadline, ...changed }) });
+  return (
+    <div className={css.field}>
+      <span>{t('tasks.due')}</span>
+      <div className={classes(css.delay, css.dueAfter)}>
+        <DaysField
+          label={t('templates.dueAfter')}
+          value={deadline.days}
+          editable={editable}
+          onChange={(days) => change({ days })}
+        />
+        <Select
+          label={t('tasks.due')}
+          off={!editable}
+          value={deadline.day_kind}
+          options={DAY_KINDS.map((value) => ({ value, label: t(`templates.dayKinds.${value}`) }))}
+          onChange={(kind) => change({ day_kind: kind })}
+        />
+      </div>
+    </div>
+  );
+});
+
+const MOST_DAYS = 3650;
+
+interface DaysFieldProps {
+  readonly label: string;
+  readonly value: number;
+  readonly editable: boolean;
+  readonly onChange: (days: number) => void;
+}
+
+function DaysField({ label, value, editable, onChange }: DaysFieldProps) {
+  /** An emptied field stays empty until its new number is typed. */
+  const [typed, setTyped] = useState<string | null>(null);
+  return (
+    <TextField
+      type="number"
+      min={0}
+      max={MOST_DAYS}
+      label={label}
+      readOnly={!editable}
+      value={typed ?? value}
+      onBlur={() => setTyped(null)}
+      onChange={({ currentTarget: { value: text, valueAsNumber: days } }) => {
+        setTyped(text);
+        if (Number.isInteger(days) && days >= 0 && days <= MOST_DAYS) onChange(days);
+      }}
+    />
+  );
+}

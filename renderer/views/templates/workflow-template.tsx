@@ -132,6 +132,7 @@ export function WorkflowTemplateEditor({ branchId, stepId, onStep, onCopied }: W
                         <Tags size={14} strokeWidth={1.75} aria-hidden="true" />
                         {board.entity.name}
                       </Button>
+                      {stagesInUse && <p className={css.note}>{t('templates.onlyNewItems')}</p>}
                     </>
                   ) : (
                     <>
@@ -149,7 +150,9 @@ export function WorkflowTemplateEditor({ branchId, stepId, onStep, onCopied }: W
                   )}
                 </>
               ) : (
-                <p className={css.note}>{t('templates.readOnly')}</p>
+                <p className={css.note}>
+                  {t('templates.readOnly')} {stagesInUse && t('templates.copyIsEmpty')}
+                </p>
               )
             }
           />
