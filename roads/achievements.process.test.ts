@@ -12,11 +12,15 @@ const LISTEN = `globalThis.playedToEnd = [];
     return play.call(this);
   };`;
 
+/** Nothing is celebrated while the member settles in. */
+const SETTLE_IN = `const now = performance.now.bind(performance);
+  performance.now = () => now() + 600_000;`;
+
 let mara: Desktop;
 beforeAll(async () => void (mara = await Desktop.signedIn('mara')));
 afterAll(() => mara.dispose());
 
-/** Read from the store: the window shows at most one unlock in 20 seconds. */
+/** Read from the store: the window tells of one unlock an hour. */
 function newestRun(): unknown {
   const [file = ''] = globSync('**/achievements/**/*.sqlite3', { cwd: mara.dataFolder });
   using database = new DatabaseSync(path.join(mara.dataFolder, file), { readOnly: true });
@@ -28,7 +32,7 @@ test('a first answer is celebrated once, and is still there after a kill', async
   const shown = () => expect.poll(() => mara.page.evaluate('document.body.innerText'), { timeout: 30_000 });
   const chat = new ChatScreen(mara.page);
   await chat.openNew();
-  await mara.page.evaluate(`{${LISTEN}}`);
+  await mara.page.evaluate(`{${LISTEN}${SETTLE_IN}}`);
   await chat.ask('Hello');
   await shown().toContain('Achievement unlocked: First answer');
   await mara.page.click('button', 'Show');

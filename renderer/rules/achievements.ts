@@ -2,6 +2,14 @@ import type { AchievementKey } from '../../main/contracts/achievements/keys.ts';
 import type { AchievementCatalogue, AchievementTexts } from '../../main/contracts/achievements/texts.ts';
 import type { AchievementView } from '../../main/contracts/product-api/achievements/achievements.ts';
 
+const SETTLING_IN_MS = 10 * 60_000;
+const CELEBRATION_INTERVAL_MS = 60 * 60_000;
+
+/** A celebration lies over what the member reads: none comes soon after a start, and at most one an hour. */
+export function mayCelebrate(sinceStartMs: number, sinceLastMs: number | null): boolean {
+  return sinceStartMs >= SETTLING_IN_MS && (sinceLastMs === null || sinceLastMs >= CELEBRATION_INTERVAL_MS);
+}
+
 type Achievement = Pick<
   AchievementView,
   'key' | 'title' | 'trigger' | 'description' | 'congratulations' | 'example'

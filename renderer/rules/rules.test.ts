@@ -4,7 +4,7 @@ import { recurrenceFrequency } from '../../main/contracts/mail/recurrence.ts';
 import { catalogue as german } from '../i18n/achievements/de.ts';
 import { en } from '../i18n/en/index.ts';
 import { createTexts } from '../i18n/texts.ts';
-import { achievementText } from './achievements.ts';
+import { achievementText, mayCelebrate } from './achievements.ts';
 import { runnerApprovalRowText } from './automations.ts';
 import { meetingAsCalendarEvent } from './calendar.ts';
 import { answerQuestion, chatOriginChip, lastAssistantText } from './chats.ts';
@@ -237,6 +237,15 @@ test.each([
 ])('resources %s with %j: %s', (kind, context, expected) => {
   const nothing = { workflowKnown: true, workflowId: null, taskId: null, branchId: null };
   expect(resourceKindAvailable(kind, { ...nothing, ...context })).toBe(expected);
+});
+
+test.each([
+  ['soon after the start', 9, null, false],
+  ['later', 10, null, true],
+  ['within the hour', 80, 59, false],
+  ['after it', 80, 60, true],
+])('a celebration %s', (_, sinceStart, sinceLast, expected) => {
+  expect(mayCelebrate(sinceStart * 60_000, sinceLast === null ? null : sinceLast * 60_000)).toBe(expected);
 });
 
 test('small ones: documents, columns, origins, days', () => {
