@@ -176,7 +176,7 @@ function ChatOfPlace({ place, resources, project, item }: AreaChatProps & { read
             autoFocus={false}
             placeholder={
               isWaiting
-                ? t('chats.waitingForYou')
+                ? t('chats.dock.label')
                 : item
                   ? t('chats.resources.about', { title: item.title })
                   : t('chats.area.ask')
