@@ -4,6 +4,18 @@ import { useTexts } from '../i18n/context.tsx';
 import { useReading, useRuntime } from './context.tsx';
 import { settle } from './outcome.ts';
 
+const MEMBERS_REQUEST_ID = crypto.randomUUID();
+
+/** Whose mail address it is; nobody's among the members answers undefined. */
+export function useMemberAt(address: string) {
+  const { value } = useReading('people.search', {
+    requestId: MEMBERS_REQUEST_ID,
+    query: { purpose: 'member_assignment', contextId: null, search: '', cursor: null },
+  });
+  const wanted = address.toLowerCase();
+  return value?.items.find(({ email }) => email?.toLowerCase() === wanted);
+}
+
 /** Each search has its own id, since the runtime refuses one that is still running. One that is overtaken is cancelled. */
 export function usePeopleSearch(query: ProductPayload<'people.search'>['query']) {
   const { product } = useRuntime().desktop;

@@ -3,13 +3,16 @@ import { useId, useRef, type KeyboardEvent, type ReactNode } from 'react';
 import type { ShownAddress } from '../../../main/contracts/mail/mail-records.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { classes } from '../../parts/classes.ts';
+import { useMemberAt } from '../../data/people.ts';
 import { PersonMark } from '../../parts/marks.tsx';
 import { participantInitials } from '../../rules/people.ts';
 import css from './address-field.module.css';
 import { commitAddresses, nameOf, type Addresses } from './addresses.ts';
 
 export function AddressMark({ person, size }: { readonly person: ShownAddress; readonly size: number }) {
-  const mark = { id: person.address, name: nameOf(person), initials: participantInitials(person) };
+  // A member has the colour that they have elsewhere.
+  const id = useMemberAt(person.address)?.id ?? person.address;
+  const mark = { id, name: nameOf(person), initials: participantInitials(person) };
   return (
     <span aria-hidden="true" className={css.mark}>
       <PersonMark person={mark} size={size} />
