@@ -4,6 +4,7 @@ import { useTexts } from '../i18n/context.tsx';
 import { useAppearance } from '../theme/appearance.tsx';
 import { Landscape } from '../theme/landscape.tsx';
 import { Button } from './button.tsx';
+import { classes } from './classes.ts';
 import css from './states.module.css';
 
 interface EmptyProps {
@@ -11,14 +12,17 @@ interface EmptyProps {
   readonly text?: string;
   /** The one way on. */
   readonly action?: ReactNode;
-  /** Only the words, for a small area. */
+  /** One quiet sentence in the middle, for a small area. */
   readonly small?: boolean;
+  /** Says there what could be here. */
+  readonly icon?: LucideIcon;
 }
 
-export function Empty({ title, text, action, small }: EmptyProps) {
+export function Empty({ title, text, action, small, icon: Icon }: EmptyProps) {
   const { palette } = useAppearance();
   return (
-    <div className={css.empty}>
+    <div className={classes(css.empty, small ? css.small : css.large)}>
+      {Icon && <Icon size={24} strokeWidth={1.5} aria-hidden="true" />}
       {!small && <Landscape palette={palette} crop="strip" className={css.strip} />}
       <h2 className={css.title}>{title}</h2>
       {text && <p className={css.text}>{text}</p>}

@@ -128,8 +128,10 @@ const BLOSSOMS: readonly (readonly [number, number, number])[] = [
 ];
 
 function Birds({ x, y, colour }: { readonly x: number; readonly y: number; readonly colour: string }) {
+  // A low strip has less sky for them.
+  const transform = `translate(${x}px, ${y}px) scale(var(--birds, 1))`;
   return (
-    <g fill="none" stroke={colour} strokeWidth={4} strokeLinecap="round" transform={`translate(${x} ${y})`}>
+    <g fill="none" stroke={colour} strokeWidth={4} strokeLinecap="round" style={{ transform }}>
       <path d="M0 10Q12 -6 24 8Q36 -6 48 10" />
       <path d="M66 -14Q74 -26 83 -16Q92 -26 100 -14" strokeWidth={3.2} />
       <path d="M120 18Q127 9 134 16Q141 9 148 18" strokeWidth={2.6} />

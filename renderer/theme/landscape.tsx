@@ -1,4 +1,4 @@
-import { useId } from 'react';
+import { useId, type CSSProperties } from 'react';
 import { DETAILS } from './landscape-details.tsx';
 import { LANDSCAPES, SHAPES, type Landscape as Place, type Palette, type Shape } from './landscapes.ts';
 
@@ -11,7 +11,7 @@ const CROPS = {
   band: '420 380 1180 278',
   /** Down to the horizon, which then is the edge of the sheet. */
   sky: '0 0 1600 600',
-  strip: '60 340 1500 420',
+  strip: '60 290 1500 470',
   tile: '560 180 800 560',
 } as const;
 
@@ -30,7 +30,13 @@ export function Landscape({ palette, crop = 'whole', disc, className }: Landscap
   const dark = palette === 'dark';
   const sun = disc === null ? null : { ...place.disc, ...disc };
   return (
-    <svg viewBox={CROPS[crop]} preserveAspectRatio="xMidYMax slice" className={className} aria-hidden="true">
+    <svg
+      viewBox={CROPS[crop]}
+      preserveAspectRatio="xMidYMax slice"
+      className={className}
+      style={{ '--birds': crop === 'strip' ? 0.72 : 1 } as CSSProperties}
+      aria-hidden="true"
+    >
       <defs>
         <linearGradient id={`${id}sky`} x1="0" y1="0" x2="0" y2="1">
           {place.sky.map((colour, index) => (

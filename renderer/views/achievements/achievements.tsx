@@ -70,7 +70,9 @@ function Overview({ list, textOf }: { readonly list: readonly AchievementView[];
       </div>
       <ProgressTrack label={summary} percent={(100 * unlocked.length) / list.length} />
       <div className={css.tiers}>
-        {filter !== 'all' && shown.length === 0 && <Empty small title={t(`achievements.none.${filter}`)} />}
+        {filter !== 'all' && shown.length === 0 && (
+          <Empty small icon={Trophy} title={t(`achievements.none.${filter}`)} />
+        )}
         {[...Map.groupBy(shown, ({ tier = 'easy' }) => tier)].map(([tier, achievements]) => (
           <section key={tier}>
             <h2 className={css.tier}>{t(`achievements.tiers.${tier}`)}</h2>

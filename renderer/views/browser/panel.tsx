@@ -1,3 +1,4 @@
+import { Globe } from 'lucide-react';
 import { useEffect, useId, useRef, useState, type KeyboardEvent } from 'react';
 import type { BrowserState } from '../../../main/contracts/ipc/browser.ts';
 import { useTexts } from '../../i18n/context.tsx';
@@ -93,7 +94,7 @@ function Browser({ state }: { readonly state: BrowserState }) {
           ) : tab ? (
             <Page sessionId={sessionId} tabId={tab.id} onFault={commands.setFault} />
           ) : (
-            <Empty small title={t('browser.empty.title')} text={t('browser.empty.text')} />
+            <Empty small icon={Globe} title={t('browser.empty.title')} text={t('browser.empty.text')} />
           )}
         </div>
       </div>

@@ -1,4 +1,4 @@
-import { ChevronLeft, ChevronRight, Plus } from 'lucide-react';
+import { ChevronLeft, ChevronRight, Plus, Search } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import type { CalendarAccount, CalendarEvent } from '../../../main/contracts/mail/calendar.ts';
 import { includesFolded } from '../../../main/contracts/values/text.ts';
@@ -337,7 +337,7 @@ function Matches({ grid, wanted, first, last }: MatchesProps) {
       <p id={CURSOR_ID} tabIndex={-1} className={css.quiet}>
         {texts.t('calendar.searched', { from, to })}
       </p>
-      {matches.length === 0 && <Empty small title={texts.t('mail.noMatch')} />}
+      {matches.length === 0 && <Empty small icon={Search} title={texts.t('mail.noMatch')} />}
       {matches.map((event) => (
         <EventButton key={event.id} event={event} grid={grid} look="block" time={whenText(event, texts)} />
       ))}

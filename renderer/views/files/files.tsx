@@ -1,4 +1,4 @@
-import { ChevronRight, Cloud, Folder, FolderOpen } from 'lucide-react';
+import { ChevronRight, Cloud, Folder, FolderOpen, Search } from 'lucide-react';
 import { Fragment, useEffect, useRef, useState, type KeyboardEvent } from 'react';
 import type { ProjectFilesView } from '../../../main/contracts/product-api/projects/files.ts';
 import { MAX_PROJECT_FILE_QUERY } from '../../../main/contracts/product-api/projects/values.ts';
@@ -19,6 +19,7 @@ import { Empty, Failure, SkeletonRows } from '../../parts/states.tsx';
 import { momentText } from '../../rules/days.ts';
 import { LinkFolderButton } from '../folders/link-button.tsx';
 import { NewChatButton } from '../projects/new-chat-button.tsx';
+import { ProjectPlace } from '../projects/place.tsx';
 import { useFileActions, type FileActions, type FilePath } from './actions.ts';
 import css from './files.module.css';
 import { FolderNotHere } from './not-here.tsx';
@@ -133,18 +134,19 @@ function Trail(
 ) {
   const { project, path, onEnter } = props;
   const { t } = useTexts();
+  const crumb = (name: string, depth: number) => (depth === 0 ? <ProjectPlace project={project} /> : name);
   return (
     <nav aria-label={t('files.trail')} className={css.trail}>
       {[project.name, ...path].map((name, depth) => (
         <Fragment key={depth}>
-          <ChevronRight size={14} strokeWidth={1.75} aria-hidden="true" />
+          {depth > 0 && <ChevronRight size={14} strokeWidth={1.75} aria-hidden="true" />}
           {depth === path.length ? (
             <span aria-current="location" title={name}>
-              {name}
+              {crumb(name, depth)}
             </span>
           ) : (
             <button type="button" title={name} onClick={() => onEnter(path.slice(0, depth))}>
-              {name}
+              {crumb(name, depth)}
             </button>
           )}
         </Fragment>
@@ -211,7 +213,7 @@ function Matches({
   return (
     <>
       {matches.length === 0 ? (
-        <Empty small title={t('files.noMatches', { query })} />
+        <Empty small icon={Search} title={t('files.noMatches', { query })} />
       ) : (
         <FileTable rows={matches} withPlace {...browsing} />
       )}

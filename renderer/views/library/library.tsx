@@ -1,3 +1,4 @@
+import { LibraryBig } from 'lucide-react';
 import { lazy, Suspense, useEffect, useLayoutEffect, useState } from 'react';
 import type { LibraryComponentType } from '../../../main/contracts/product-api/primitives/enumerations.ts';
 import { OfflineNotice } from '../../app/offline.tsx';
@@ -86,7 +87,7 @@ export function LibraryView({ type }: { readonly type: LibraryComponentType | nu
                 onCopied={(id) => open({ ...chosen, id })}
               />
             ) : (
-              <Empty small title={t('library.nothingOpen')} />
+              <Empty small icon={LibraryBig} title={t('library.nothingOpen')} />
             )}
           </div>
         )}

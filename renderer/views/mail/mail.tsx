@@ -1,4 +1,4 @@
-import { SquarePen } from 'lucide-react';
+import { MailOpen, Mails, SquarePen } from 'lucide-react';
 import { useState } from 'react';
 import { MAIL_CALENDAR_LIMITS as LIMITS } from '../../../main/contracts/mail/fields.ts';
 import type { MailAccount } from '../../../main/contracts/mail/mail-records.ts';
@@ -152,11 +152,11 @@ function Mailboxes({ accounts }: { readonly accounts: readonly [MailAccount, ...
           data-region
         >
           {openId === undefined ? (
-            <Empty small title={t('mail.choose')} />
+            <Empty small icon={MailOpen} title={t('mail.choose')} />
           ) : selection.length > 1 ? (
             <>
               <ThreadActions {...context} threads={threads.filter(({ id }) => selection.includes(id))} />
-              <Empty small title={t('mail.chosen', { count: selection.length })} />
+              <Empty small icon={Mails} title={t('mail.chosen', { count: selection.length })} />
             </>
           ) : (
             <Conversation

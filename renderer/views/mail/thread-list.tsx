@@ -1,4 +1,4 @@
-import { CircleAlert, Paperclip, Star } from 'lucide-react';
+import { CircleAlert, Inbox, Paperclip, Star } from 'lucide-react';
 import { useRef, useState, type KeyboardEvent } from 'react';
 import { MAIL_CALENDAR_LIMITS as LIMITS } from '../../../main/contracts/mail/fields.ts';
 import type { MailListPage, MailThreadSummary } from '../../../main/contracts/mail/mail-records.ts';
@@ -105,7 +105,7 @@ export function ThreadList({ list, selection, opensOnMove, emptyText, onSelect }
       ) : failure ? (
         <Failure title={t('mail.failed')} text={failureText(failure, t)} onRetry={list.reload} />
       ) : value ? (
-        !value.hasMore && <Empty small title={emptyText} />
+        !value.hasMore && <Empty small icon={Inbox} title={emptyText} />
       ) : (
         <SkeletonRows count={8} />
       )}

@@ -1,3 +1,4 @@
+import { Workflow } from 'lucide-react';
 import { useNavigation } from '../../app/route.tsx';
 import { usePages, type PageSource } from '../../data/pages.ts';
 import type { ValueOf } from '../../data/readings.ts';
@@ -28,7 +29,7 @@ export function ProjectWorkflows({ projectId }: { readonly projectId: string }) 
       return <Failure title={t('workflows.listFailed')} text={projectFaultText(t, fault)} onRetry={reload} />;
     }
     if (first) return <SkeletonRows count={4} />;
-    return <Empty small title={t('projects.noWorkflows')} />;
+    return <Empty small icon={Workflow} title={t('projects.noWorkflows')} />;
   }
   return (
     <ul onKeyDown={moveWithArrows}>

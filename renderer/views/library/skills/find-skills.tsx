@@ -1,4 +1,4 @@
-import { Check } from 'lucide-react';
+import { Check, Search } from 'lucide-react';
 import { useCallback, useEffect, useId, useRef, useState } from 'react';
 import type { LocalSkillDiscovery } from '../../../../main/contracts/product-api/library/skill-discovery.ts';
 import { useRuntime } from '../../../data/context.tsx';
@@ -50,7 +50,7 @@ export function FindSkills({ onAdded, onClose }: FindProps) {
         ) : (
           <>
             {found.skills.length === 0 ? (
-              <Empty small title={t('skills.find.none')} text={t('skills.find.noneText')} />
+              <Empty small icon={Search} title={t('skills.find.none')} text={t('skills.find.noneText')} />
             ) : (
               <ul className={css.found}>
                 {found.skills.map((skill) => (

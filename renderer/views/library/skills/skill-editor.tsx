@@ -115,7 +115,8 @@ function OpenFile({ skill, file, edits }: OpenFileProps) {
   const findingsId = useId();
   const [discarding, setDiscarding] = useState(false);
   const [published, setPublished] = useState(false);
-  if (file.content === null) return <Empty small title={file.path} text={t('skills.editor.notText')} />;
+  if (file.content === null)
+    return <Empty small icon={File} title={file.path} text={t('skills.editor.notText')} />;
 
   const edit = edits.editOf(file);
   const refusal = edits.refusal?.path === file.path ? edits.refusal : undefined;

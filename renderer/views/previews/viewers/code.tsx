@@ -1,3 +1,4 @@
+import { File } from 'lucide-react';
 import { common, createLowlight } from 'lowlight';
 import { useMemo, type ReactNode } from 'react';
 import type { ArtifactPreviewContent } from '../../../../main/contracts/ipc/artifact-preview.ts';
@@ -35,7 +36,7 @@ export default function CodeViewer({ name, content: { language, text, truncated 
       code: isHighlighted ? render(highlighter.highlight(grammar, source, { prefix: '' }).children) : source,
     };
   }, [name, language, text]);
-  if (text === '') return <Empty small title={t('previews.empty')} />;
+  if (text === '') return <Empty small icon={File} title={t('previews.empty')} />;
   return (
     <>
       {truncated && <Notice>{t('previews.truncated')}</Notice>}

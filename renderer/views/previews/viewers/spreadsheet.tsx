@@ -1,3 +1,4 @@
+import { File } from 'lucide-react';
 import { Tab, TabList, TabPanel, TabProvider } from '@ariakit/react';
 import { useId, useMemo, useState } from 'react';
 import type { ArtifactPreviewContent } from '../../../../main/contracts/ipc/artifact-preview.ts';
@@ -32,7 +33,11 @@ export default function SpreadsheetViewer({ content }: { readonly content: Sprea
         {sheet.rows.length > 0 ? (
           <Grid sheet={sheet} />
         ) : (
-          <Empty small title={t(sheet.truncated ? 'previews.sheetLeftOut' : 'previews.sheetEmpty')} />
+          <Empty
+            small
+            icon={File}
+            title={t(sheet.truncated ? 'previews.sheetLeftOut' : 'previews.sheetEmpty')}
+          />
         )}
       </TabPanel>
       <TabList aria-label={t('previews.sheets')} className={css.tabs}>

@@ -1,4 +1,4 @@
-import { Check, CircleAlert, Hourglass, type LucideIcon } from 'lucide-react';
+import { Check, CircleAlert, Hourglass, Plug, type LucideIcon } from 'lucide-react';
 import { useEffect, useId, useRef, useState, type ComponentProps } from 'react';
 import type { IntegrationView } from '../../../../main/contracts/product-api/integrations/integrations.ts';
 import { useIsCloudUnreachable, useReading, useRuntime } from '../../../data/context.tsx';
@@ -61,7 +61,7 @@ export function ConnectorGallery({ only }: { readonly only?: readonly string[] }
     );
   }
   if (connectors.length === 0)
-    return <Empty small title={t('connectors.none')} text={t('connectors.noneText')} />;
+    return <Empty small icon={Plug} title={t('connectors.none')} text={t('connectors.noneText')} />;
   return (
     <>
       {offline && <OfflineStrip>{t('connectors.offline')}</OfflineStrip>}

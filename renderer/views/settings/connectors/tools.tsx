@@ -1,3 +1,4 @@
+import { Search } from 'lucide-react';
 import { useRef, useState } from 'react';
 import type { ConnectorTool } from '../../../../main/contracts/product-api/integrations/connector-tools.ts';
 import type { IntegrationView } from '../../../../main/contracts/product-api/integrations/integrations.ts';
@@ -52,7 +53,7 @@ export function ToolsDialog({ connector, onClose }: ToolsDialogProps) {
           onRetry={reload}
         />
       )}
-      {found?.length === 0 && <Empty small title={t('connectors.tools.none')} />}
+      {found?.length === 0 && <Empty small icon={Search} title={t('connectors.tools.none')} />}
       {found && found.length > 0 && (
         <ul className={css.tools}>
           {found.slice(0, MAX_SHOWN).map((tool) => (
