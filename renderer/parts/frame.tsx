@@ -3,6 +3,7 @@ import { createContext, use, useLayoutEffect, type CSSProperties, type ReactNode
 import { useKeptState } from '../data/kept.tsx';
 import { useTexts } from '../i18n/context.tsx';
 import { IconButton } from './button.tsx';
+import { classes } from './classes.ts';
 import { Divider } from './divider.tsx';
 import css from './frame.module.css';
 import { Attention } from './marks.tsx';
@@ -56,7 +57,7 @@ export function ViewFrame(props: ViewFrameProps) {
             <ArrowLeft size={16} strokeWidth={1.75} aria-hidden="true" />
           </IconButton>
         )}
-        <h1 className={css.title}>{title}</h1>
+        <h1 className={classes(css.title, onBack && css.opened)}>{title}</h1>
         {beside}
         <div className={css.actions}>{actions}</div>
       </header>

@@ -19,6 +19,7 @@ import { Empty, Failure, SkeletonRows } from '../../parts/states.tsx';
 import { useVirtualFocus } from '../../parts/virtual-focus.ts';
 import { boardFaultText } from '../boards/faults.ts';
 import { TaskPanel } from '../tasks/panel.tsx';
+import { ProjectPlace } from '../projects/place.tsx';
 import { stepsInOrder } from './flow.ts';
 import css from './list.module.css';
 import { StartFromTemplate } from './start.tsx';
@@ -92,6 +93,7 @@ export function WorkflowList({ scope, onScope, openTaskId, onOpen, onTask }: Wor
       title={t('workflows.title')}
       beside={
         <>
+          {project && <ProjectPlace project={project} />}
           <div className={css.switcher}>
             <Switcher {...choice} />
           </div>
