@@ -225,8 +225,8 @@ test('the member goes back to a message, changes their mind, and forks from it',
   await expect.poll(() => chat.draft(), PATIENT).toBe('');
   expect(await focused()).toBe('Message');
 
-  await lastButton('Fork from here');
-  await page.find('button', 'Huila lot (fork)');
+  await lastButton('Duplicate from here');
+  await page.find('button', 'Huila lot (copy)');
   await expect.poll(() => chat.draft(), PATIENT).toBe('When?');
   await page.find('StaticText', 'Booked.');
   expect(await chat.ask(' Later')).toContain('On Friday.');
@@ -235,7 +235,7 @@ test('the member goes back to a message, changes their mind, and forks from it',
 
 test('a compacted chat goes on from its summary, and an export holds the messages', async () => {
   await mara.control.answer({ for: 'summary', steps: ['Forty bags by air.'] }, { steps: ['Noted.'] });
-  await chat.choose('Compact');
+  await chat.choose('Summarize');
   await page.click('button', 'Summary');
   await page.find('StaticText', 'Forty bags by air.');
   expect(await chat.ask('Thanks')).toContain('Noted.');

@@ -24,7 +24,7 @@ export const de: NativeTexts = {
   },
   fileDialogs: {
     allFiles: 'Alle Dateien',
-    attachTitle: 'Dateien für den lokalen Agenten anhängen',
+    attachTitle: 'Dateien anhängen',
     attachButton: 'Anhängen',
     workspaceTitle: 'Arbeitsordner auswählen',
     workspaceButton: 'Auswählen',

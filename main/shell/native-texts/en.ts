@@ -54,7 +54,7 @@ export const en: NativeTexts = {
   },
   fileDialogs: {
     allFiles: 'All files',
-    attachTitle: 'Attach files for the local agent',
+    attachTitle: 'Attach files',
     attachButton: 'Attach',
     workspaceTitle: 'Choose a workspace folder',
     workspaceButton: 'Choose',

@@ -23,7 +23,7 @@ export const es: NativeTexts = {
   },
   fileDialogs: {
     allFiles: 'Todos los archivos',
-    attachTitle: 'Adjuntar archivos para el agente local',
+    attachTitle: 'Adjuntar archivos',
     attachButton: 'Adjuntar',
     workspaceTitle: 'Elegir una carpeta de trabajo',
     workspaceButton: 'Elegir',

@@ -23,7 +23,7 @@ export const fr: NativeTexts = {
   },
   fileDialogs: {
     allFiles: 'Tous les fichiers',
-    attachTitle: 'Joindre des fichiers pour l’agent local',
+    attachTitle: 'Joindre des fichiers',
     attachButton: 'Joindre',
     workspaceTitle: 'Choisir un dossier de travail',
     workspaceButton: 'Choisir',

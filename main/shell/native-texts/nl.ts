@@ -23,7 +23,7 @@ export const nl: NativeTexts = {
   },
   fileDialogs: {
     allFiles: 'Alle bestanden',
-    attachTitle: 'Bestanden toevoegen voor de lokale agent',
+    attachTitle: 'Bestanden toevoegen',
     attachButton: 'Toevoegen',
     workspaceTitle: 'Kies een werkmap',
     workspaceButton: 'Kiezen',

@@ -23,7 +23,7 @@ export const ptPT: NativeTexts = {
   },
   fileDialogs: {
     allFiles: 'Todos os ficheiros',
-    attachTitle: 'Anexar ficheiros para o agente local',
+    attachTitle: 'Anexar ficheiros',
     attachButton: 'Anexar',
     workspaceTitle: 'Escolher uma pasta de trabalho',
     workspaceButton: 'Escolher',

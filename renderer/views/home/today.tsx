@@ -15,7 +15,7 @@ const MAX_TASKS = 5;
 
 /** The first tasks that are due. */
 export function Today({ today }: { readonly today: string }) {
-  const { t, numbers } = useTexts();
+  const { t } = useTexts();
   const { go } = useNavigation();
   const { value, fault, reload } = useReading('tasks.list', {
     query: {
@@ -38,7 +38,7 @@ export function Today({ today }: { readonly today: string }) {
             {/* The runtime answers no more than these, however many are due. */}
             {tasks.length < MAX_TASKS
               ? t('home.tasks', { count: tasks.length })
-              : `${numbers.format(MAX_TASKS)}+`}
+              : t('home.firstTasks', { count: MAX_TASKS })}
           </span>
         )}
         <Button small look="quiet" onClick={() => go({ view: 'tasks' })}>
