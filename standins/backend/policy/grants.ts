@@ -32,7 +32,8 @@ export const GrantChangesSchema = z.strictObject(grants).partial();
 type GrantChanges = z.infer<typeof GrantChangesSchema>;
 
 const DEFAULT_GRANTS = {
-  modelIds: [...GATEWAY_MODELS, ...PLAN_MODELS].map(({ id }) => id),
+  // The same model answers on every route, and the others are there for tests.
+  modelIds: [GATEWAY_MODELS[0], ...PLAN_MODELS].map(({ id }) => id),
   mcpServerIds: [PRODUCT_MCP_SERVER_ID, ...HOSTED_CONNECTORS.map(connectorId)],
   mcpToolIds: [
     ...OSTREL_PRODUCT_TOOL_PRESENTATIONS.map(({ mcpToolId }) => mcpToolId),
@@ -42,9 +43,9 @@ const DEFAULT_GRANTS = {
   ],
   libraryBranchIds: [],
   defaultModelId: GATEWAY_MODELS[0].id,
-  reasoningModelId: GATEWAY_MODELS[1].id,
+  reasoningModelId: GATEWAY_MODELS[0].id,
   smallModelId: GATEWAY_MODELS[0].id,
-  writingModelId: GATEWAY_MODELS[1].id,
+  writingModelId: GATEWAY_MODELS[0].id,
   weeklyQuotas: [],
 };
 
