@@ -57,7 +57,7 @@ export class Engine {
   #isClosing = false;
 
   constructor({ configuration, catalogue, databasePath, dataFolder, homeFolder, webSearch }: EngineOptions) {
-    const store = new Store(databasePath);
+    const store = new Store(databasePath, homeFolder);
     const instances = new Instances(configuration, catalogue, this.call);
     const publish: Publish = (directory, payload) => {
       this.events.notify({ directory, payload });

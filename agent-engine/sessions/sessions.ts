@@ -8,15 +8,12 @@ import {
 import type { EngineEvent } from '../../main/contracts/engine/events.ts';
 import type { EngineMessage, EngineSession } from '../../main/contracts/engine/parts.ts';
 import { createId } from '../identifiers.ts';
+import { defaultTitle } from './default-title.ts';
 import type { Store } from './store.ts';
 
 export type Publish = (directory: string, event: EngineEvent) => void;
 
 type NewSession = EngineInput<'session.create'> & { readonly id?: string };
-
-function defaultTitle(created: number, parentID: string | undefined): string {
-  return `${parentID ? 'Child' : 'New'} session - ${new Date(created).toISOString()}`;
-}
 
 export function hasDefaultTitle({ title, time, parentID }: EngineSession): boolean {
   return title === defaultTitle(time.created, parentID);

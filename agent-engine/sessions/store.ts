@@ -1,4 +1,3 @@
-import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite';
 import type { PagePosition } from '../../main/contracts/engine/calls.ts';
 import type {
   EngineMessage,
@@ -7,6 +6,16 @@ import type {
   EngineSession,
   EngineTodo,
 } from '../../main/contracts/engine/parts.ts';
+import {
+  configureLocalDataConnection,
+  isDamagedDatabase,
+  openDurableDatabase,
+  requireSoundDatabase,
+  type SqliteConnection,
+  type SqliteParameters,
+} from '../../main/local-data/sqlite.ts';
+import { logFailure } from '../log.ts';
+import { repairChats, saveSession } from './session-rows.ts';
 
 const SCHEMA_VERSION = 1;
 const NO_LIMIT = -1;
@@ -46,75 +55,87 @@ function kindOf(info: EngineMessageInfo): string {
   return info.summary && !info.error ? 'summary' : 'answer';
 }
 
+function prepare(connection: SqliteConnection): void {
+  configureLocalDataConnection(connection);
+  const version = connection.get('PRAGMA user_version')?.['user_version'];
+  if (version === 0) connection.transaction(() => connection.exec(SCHEMA));
+  else if (version !== SCHEMA_VERSION) throw new RangeError('The database was written by a newer engine.');
+  // Damage among the parts, which are most of the file, shows when they are read.
+  for (const table of ['sessions', 'messages']) requireSoundDatabase(connection, table);
+}
+
 /** Sessions, messages and parts in SQLite. Every read answers a fresh copy. */
 export class Store {
-  readonly #database: DatabaseSync;
-  readonly #statements = new Map<string, StatementSync>();
+  readonly #connection: SqliteConnection;
+  readonly #homeFolder: string;
 
-  constructor(file: string) {
-    this.#database = new DatabaseSync(file, { timeout: 5_000 });
-    this.#database.exec(
-      'PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL; PRAGMA trusted_schema = OFF',
-    );
-    const version = this.#statement('PRAGMA user_version').get()?.['user_version'];
-    if (version === 0) this.transaction(() => this.#database.exec(SCHEMA));
-    else if (version !== SCHEMA_VERSION) throw new RangeError('The database was written by a newer engine.');
+  /** After damage, a session whose own record is lost starts again in `homeFolder`. */
+  constructor(file: string, homeFolder: string) {
+    this.#homeFolder = homeFolder;
+    this.#connection = openDurableDatabase({
+      file,
+      prepare,
+      saved: ['sessions', 'messages', 'parts'],
+      reconcile: (rescued) => repairChats(rescued, homeFolder),
+      report: (error) => logFailure('store', error),
+    });
   }
 
   close(): void {
-    this.#database.close();
+    this.#connection.close();
   }
 
   transaction(write: () => void): void {
-    this.#database.exec('BEGIN IMMEDIATE');
-    try {
-      write();
-      this.#database.exec('COMMIT');
-    } catch (error) {
-      if (this.#database.isTransaction) this.#database.exec('ROLLBACK');
-      throw error;
-    }
+    this.#connection.transaction(write);
   }
 
   session(id: string): EngineSession | undefined {
-    return this.#read<EngineSession>('SELECT data FROM sessions WHERE id = ?', id)[0];
+    return this.#read<EngineSession>('SELECT data FROM sessions WHERE id = @id', { id })[0];
   }
 
   children(id: string): EngineSession[] {
-    return this.#read('SELECT data FROM sessions WHERE parent_id = ?', id);
+    return this.#read('SELECT data FROM sessions WHERE parent_id = @id', { id });
   }
 
   sessionPage(order: 'asc' | 'desc', limit: number, after?: PagePosition): EngineSession[] {
     const [sql, start] =
       order === 'asc'
-        ? ['SELECT data FROM sessions WHERE (created, id) > (?, ?) ORDER BY created, id LIMIT ?', -1]
+        ? [
+            'SELECT data FROM sessions WHERE (created, id) > (@time, @id) ORDER BY created, id LIMIT @limit',
+            -1,
+          ]
         : [
-            'SELECT data FROM sessions WHERE (created, id) < (?, ?) ORDER BY created DESC, id DESC LIMIT ?',
+            'SELECT data FROM sessions WHERE (created, id) < (@time, @id) ORDER BY created DESC, id DESC LIMIT @limit',
             END_OF_TIME,
           ];
-    return this.#read(sql, after?.time ?? start, after?.id ?? '', limit);
+    return this.#read(sql, { time: after?.time ?? start, id: after?.id ?? '', limit });
   }
 
   saveSession(session: EngineSession): void {
-    this.#statement(
-      'INSERT INTO sessions (id, parent_id, created, data) VALUES (?, ?, ?, ?) ON CONFLICT DO UPDATE SET data = excluded.data',
-    ).run(session.id, session.parentID ?? null, session.time.created, JSON.stringify(session));
+    saveSession(this.#connection, session);
   }
 
   deleteSession(id: string): void {
-    this.#statement('DELETE FROM sessions WHERE id = ?').run(id);
+    this.#connection.run('DELETE FROM sessions WHERE id = @id', { id });
   }
 
   todos(sessionID: string): EngineTodo[] {
-    return this.#read<EngineTodo[]>('SELECT todos AS data FROM sessions WHERE id = ?', sessionID)[0] ?? [];
+    const sql = 'SELECT todos AS data FROM sessions WHERE id = @sessionID';
+    return this.#read<EngineTodo[]>(sql, { sessionID })[0] ?? [];
   }
 
   saveTodos(sessionID: string, todos: readonly EngineTodo[]): void {
-    this.#statement('UPDATE sessions SET todos = ? WHERE id = ?').run(JSON.stringify(todos), sessionID);
+    this.#connection.run('UPDATE sessions SET todos = @todos WHERE id = @sessionID', {
+      sessionID,
+      todos: JSON.stringify(todos),
+    });
   }
 
   message(sessionID: string, id: string): EngineMessage | undefined {
-    return this.#read<EngineMessage>(`${MESSAGES} WHERE session_id = ? AND id = ?`, sessionID, id)[0];
+    return this.#read<EngineMessage>(`${MESSAGES} WHERE session_id = @sessionID AND id = @id`, {
+      sessionID,
+      id,
+    })[0];
   }
 
   /** The newest `limit` messages of the span, oldest first. */
@@ -123,20 +144,22 @@ export class Store {
     span: { from?: number | undefined; before?: number | undefined; limit?: number | undefined } = {},
   ): EngineMessage[] {
     return this.#read<EngineMessage>(
-      `${MESSAGES} WHERE session_id = ? AND created >= ? AND created < ? ORDER BY created DESC LIMIT ?`,
-      sessionID,
-      span.from ?? 0,
-      span.before ?? END_OF_TIME,
-      span.limit ?? NO_LIMIT,
+      `${MESSAGES} WHERE session_id = @sessionID AND created >= @from AND created < @before
+       ORDER BY created DESC LIMIT @limit`,
+      {
+        sessionID,
+        from: span.from ?? 0,
+        before: span.before ?? END_OF_TIME,
+        limit: span.limit ?? NO_LIMIT,
+      },
     ).reverse();
   }
 
   /** A "summary" is one that was written to its end; an "answer" is any other finished message of an agent. */
   newest(sessionID: string, kind: 'prompt' | 'answer' | 'summary'): EngineMessageInfo | undefined {
     return this.#read<EngineMessageInfo>(
-      'SELECT data FROM messages WHERE kind = ? AND session_id = ? ORDER BY created DESC LIMIT 1',
-      kind,
-      sessionID,
+      'SELECT data FROM messages WHERE kind = @kind AND session_id = @sessionID ORDER BY created DESC LIMIT 1',
+      { kind, sessionID },
     )[0];
   }
 
@@ -146,46 +169,63 @@ export class Store {
 
   /** Later than every message of the session, even when the clock was set back. */
   nextMessageTime(sessionID: string): number {
-    const row = this.#statement('SELECT max(created) AS last FROM messages WHERE session_id = ?').get(
-      sessionID,
+    const row = this.#connection.get(
+      'SELECT max(created) AS last FROM messages WHERE session_id = @sessionID',
+      { sessionID },
     );
     return Math.max(Date.now(), Number(row?.['last'] ?? 0) + 1);
   }
 
   saveMessage(info: EngineMessageInfo): void {
-    this.#statement(
-      `INSERT INTO messages VALUES (?, ?, ?, ?, ?)
+    this.#connection.run(
+      `INSERT INTO messages VALUES (@sessionID, @id, @created, @kind, @data)
        ON CONFLICT (session_id, id) DO UPDATE SET kind = excluded.kind, data = excluded.data`,
-    ).run(info.sessionID, info.id, info.time.created, kindOf(info), JSON.stringify(info));
-  }
-
-  deleteMessage(sessionID: string, id: string): void {
-    this.#statement('DELETE FROM messages WHERE session_id = ? AND id = ?').run(sessionID, id);
-  }
-
-  savePart(part: EnginePart): void {
-    this.#statement(
-      'INSERT INTO parts (session_id, message_id, id, data) VALUES (?, ?, ?, ?) ON CONFLICT DO UPDATE SET data = excluded.data',
-    ).run(part.sessionID, part.messageID, part.id, JSON.stringify(part));
-  }
-
-  deletePart({ sessionID, messageID, id }: EnginePart): void {
-    this.#statement('DELETE FROM parts WHERE session_id = ? AND message_id = ? AND id = ?').run(
-      sessionID,
-      messageID,
-      id,
+      {
+        sessionID: info.sessionID,
+        id: info.id,
+        created: info.time.created,
+        kind: kindOf(info),
+        data: JSON.stringify(info),
+      },
     );
   }
 
-  #read<Value>(sql: string, ...values: SQLInputValue[]): Value[] {
-    return this.#statement(sql)
-      .all(...values)
-      .map((row) => JSON.parse(row['data'] as string) as Value);
+  deleteMessage(sessionID: string, id: string): void {
+    this.#connection.run('DELETE FROM messages WHERE session_id = @sessionID AND id = @id', {
+      sessionID,
+      id,
+    });
   }
 
-  #statement(sql: string): StatementSync {
-    const statement = this.#statements.get(sql) ?? this.#database.prepare(sql);
-    this.#statements.set(sql, statement);
-    return statement;
+  savePart(part: EnginePart): void {
+    const { sessionID, messageID, id } = part;
+    this.#connection.run(
+      `INSERT INTO parts (session_id, message_id, id, data) VALUES (@sessionID, @messageID, @id, @data)
+       ON CONFLICT DO UPDATE SET data = excluded.data`,
+      { sessionID, messageID, id, data: JSON.stringify(part) },
+    );
+  }
+
+  deletePart({ sessionID, messageID, id }: EnginePart): void {
+    this.#connection.run(
+      'DELETE FROM parts WHERE session_id = @sessionID AND message_id = @messageID AND id = @id',
+      { sessionID, messageID, id },
+    );
+  }
+
+  #read<Value>(sql: string, parameters?: SqliteParameters): Value[] {
+    const read = () =>
+      this.#connection.all(sql, parameters).map((row) => JSON.parse(row['data'] as string) as Value);
+    try {
+      return read();
+    } catch (error) {
+      if (error instanceof SyntaxError) {
+        // The database notices no damage inside a long text.
+        logFailure('store', error);
+        repairChats(this.#connection, this.#homeFolder);
+      } else if (!isDamagedDatabase(error)) throw error;
+      // By now a sound database has taken the place of a damaged one.
+      return read();
+    }
   }
 }

@@ -79,7 +79,8 @@ function refusal(from, to, typeOnly) {
     platform: ['platform', 'main/support'],
     bridge: ['bridge', 'platform/page'],
     renderer: ['renderer'],
-    'agent-engine': ['agent-engine', 'main/support'],
+    // Its chats are kept like every other database that nothing else can fill again.
+    'agent-engine': ['agent-engine', 'main/support', 'main/local-data/sqlite.ts'],
     // The cloud checks skill packages by the same rules as the desktop.
     standins: ['standins', 'main/support', 'main/skills/package.ts', 'main/skills/failures.ts'],
   }[top];
