@@ -118,6 +118,15 @@ test('a cipher that failed is not asked again, and the session can still be remo
   expect(await store.load()).toBeNull();
 });
 
+test('a key that a full disk had no room for is asked for again', async () => {
+  const secrets = cipher();
+  secrets.available.mockRejectedValueOnce(Object.assign(new Error('no space'), { code: 'ENOSPC' }));
+  const store = new SafeStorageAuthSessionStore(file, secrets);
+  await expect(store.save(session)).rejects.toMatchObject({ code: 'session_write_failed' });
+  await store.save(session);
+  expect(await new SafeStorageAuthSessionStore(file, secrets).load()).toEqual(session);
+});
+
 test('a private file behind a link, shared or open to others is neither read nor written', async () => {
   const target = path.join(folder, 'private', 'target');
   await privateSessionFile(target).write(Buffer.from('secret'));

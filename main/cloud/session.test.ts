@@ -58,6 +58,17 @@ test('many calls share one refresh, which begins 5 minutes before the token expi
   expect(store.stored).toMatchObject({ refreshToken: 'refresh-token-1', selectedOrganizationId: ACME });
 });
 
+test('a sign-in that could not be stored is stored when the runtime quits', async () => {
+  const { cloudSession, controller, store } = sessionFixture(null);
+  store.save.mockRejectedValue(new Error('The disk is full.'));
+  await controller.installAuthenticatedSession(cloudSession());
+  expect(store.stored).toBeNull();
+  store.save.mockReset();
+  await controller.finishRenewal();
+  controller.shutdown();
+  expect(store.stored).toMatchObject({ refreshToken: 'refresh-token-1' });
+});
+
 test('a validation ends with its last caller, and its refresh goes on for the next', async () => {
   const { auth, cloudSession, controller, time } = sessionFixture({ minutesLeft: 4 });
   const answer = Promise.withResolvers<ReturnType<typeof cloudSession>>();

@@ -4,7 +4,7 @@ import type {
   InvitationOnboardingResult,
 } from '../contracts/product-api/auth/invitation.ts';
 import type { AuthCommandResult, SignUpCommandResult } from '../contracts/product-api/auth/results.ts';
-import { anySignal } from '../support/wait.ts';
+import { anySignal, raceSignal } from '../support/wait.ts';
 import type { CloudAuthSession } from './auth/cloud-session.ts';
 import { succeeded } from './session/command-failure.ts';
 import { SessionCore, type DesktopSessionControllerOptions } from './session/core.ts';
@@ -104,11 +104,18 @@ export class DesktopSessionController {
     return this.#tokens.renewalOf(accessToken);
   }
 
-  /** Waits a little for tokens that are on their way. Without them the next start would find the stored ones spent. */
+  /**
+   * Waits a little for tokens that are on their way, and stores those that it could not store before, as on a full disk.
+   * Without them the next start would find none, or spent ones.
+   */
   async finishRenewal(): Promise<void> {
-    if (!this.#core.exchange.inFlight) return;
-    const deadline = this.#core.deadline(undefined, RENEWAL_PATIENCE_MS);
-    await this.#validation.request(deadline).catch(() => undefined);
+    const core = this.#core;
+    const deadline = core.deadline(undefined, RENEWAL_PATIENCE_MS);
+    if (core.exchange.inFlight) await this.#validation.request(deadline).catch(() => undefined);
+    if (!core.member.needsPersistence) return;
+    this.#validation.cancel();
+    const saved = core.exclusive(() => core.save(core.preference));
+    await raceSignal(saved, deadline).catch(() => undefined);
   }
 
   /** Ends all work for good; the stored session stays for the next start. */

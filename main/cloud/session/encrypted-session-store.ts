@@ -1,6 +1,7 @@
 import { lstat, readFile } from 'node:fs/promises';
 import path from 'node:path';
 import type { SecretsPort } from '../../../platform/ports.ts';
+import { isDiskFull } from '../../support/disk-full.ts';
 import { isMissing } from '../../support/missing-file.ts';
 import type { PrivateRecordFile } from '../../support/private-record.ts';
 import { parseSecretJson } from '../../support/secret-json.ts';
@@ -145,6 +146,8 @@ export class SafeStorageAuthSessionStore implements AuthSessionStore {
     try {
       return await act();
     } catch (error) {
+      // A first sign-in may have to make the key, which a full disk prevents only for now.
+      if (isDiskFull(error)) throw new DesktopAuthSessionStoreError('session_write_failed', error);
       throw this.#remember(problem, error);
     }
   }

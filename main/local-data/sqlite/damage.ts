@@ -1,3 +1,4 @@
+import { isDiskFull } from '../../support/disk-full.ts';
 import type { SqliteConnection } from './connection.ts';
 
 const SQLITE_CORRUPT = 11;
@@ -25,14 +26,8 @@ export function isDamagedDatabase(error: unknown): boolean {
 
 /** True when the disk has no room, whether the engine or the file system says so. */
 export function isStorageFull(error: unknown): boolean {
-  if (!(error instanceof Error)) return false;
-  const { code, errcode } = error as NodeJS.ErrnoException & { readonly errcode?: unknown };
-  return (
-    errcode === SQLITE_IOERR_SHMSIZE ||
-    engineCode(error) === SQLITE_FULL ||
-    code === 'ENOSPC' ||
-    code === 'EDQUOT'
-  );
+  if (isDiskFull(error) || engineCode(error) === SQLITE_FULL) return true;
+  return error instanceof Error && 'errcode' in error && error.errcode === SQLITE_IOERR_SHMSIZE;
 }
 
 /** The engine's primary code; the rest of the number tells details. */

@@ -1,5 +1,6 @@
 import type { MeetingSource } from '../../contracts/meetings/records.ts';
 import { timestamp } from '../../support/clock.ts';
+import { isDiskFull } from '../../support/disk-full.ts';
 import { SerialQueue } from '../../support/serial-queue.ts';
 import { anySignal, raceSignal } from '../../support/wait.ts';
 import { deleteMeetingAudio, readMeetingSources } from '../recording/audio-files.ts';
@@ -174,10 +175,4 @@ export class TranscriptionQueue {
   #record(code: string): void {
     if (!this.#shutdown.aborted) this.#options.diagnostics.record(code);
   }
-}
-
-function isDiskFull(error: unknown): boolean {
-  if (!(error instanceof Error)) return false;
-  const { code } = error as NodeJS.ErrnoException;
-  return code === 'ENOSPC' || code === 'EDQUOT' || isDiskFull(error.cause);
 }
