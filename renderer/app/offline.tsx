@@ -27,11 +27,14 @@ export function OfflineNotice() {
 /** Nobody should look in vain for what a list leaves out. */
 function MissingNotice() {
   const { t } = useTexts();
-  const { unreadable, cut } = useCell(useRuntime().readings.missing);
+  const { unreadable, automations, cut } = useCell(useRuntime().readings.missing);
   return (
     <>
       {unreadable > 0 && (
         <OfflineStrip icon={FileX}>{t('shell.unreadable', { count: unreadable })}</OfflineStrip>
+      )}
+      {automations > 0 && (
+        <OfflineStrip icon={FileX}>{t('shell.unreadableAutomations', { count: automations })}</OfflineStrip>
       )}
       {cut > 0 && <OfflineStrip icon={Scissors}>{t('shell.cut', { count: cut })}</OfflineStrip>}
     </>

@@ -40,7 +40,11 @@ test('what shows says how many entries are missing from it, each counted once', 
     ok: true,
     value: { ok: true, value: [], missing: { unreadable, cut: 0 } },
   });
-  const methods = { 'projects.list': answer('tasks a'), 'tasks.list': answer('tasks a', 'tasks b') };
+  const methods = {
+    'projects.list': answer('tasks a'),
+    'tasks.list': answer('tasks a', 'tasks b'),
+    'tasks.recurrences': answer('automations a'),
+  };
   const readings = new Readings(
     Object.fromEntries(
       Object.entries(methods).map(([name, reply]) => [name, async () => reply]),
@@ -48,9 +52,10 @@ test('what shows says how many entries are missing from it, each counted once', 
   );
   readings.watch('projects.list', {}, () => undefined);
   const leave = readings.watch('tasks.list', {} as never, () => undefined);
-  await expect.poll(() => readings.missing.get().unreadable).toBe(2);
+  readings.watch('tasks.recurrences', { taskId: null }, () => undefined);
+  await expect.poll(() => readings.missing.get()).toEqual({ unreadable: 2, automations: 1, cut: 0 });
   leave();
-  expect(readings.missing.get().unreadable).toBe(1);
+  expect(readings.missing.get()).toEqual({ unreadable: 1, automations: 1, cut: 0 });
 });
 
 test('a list that fell between two states of the local copy is read again, once', async () => {

@@ -19,6 +19,14 @@ export interface Reading<Value> {
   readonly loading: boolean;
 }
 
+/** How many entries what shows lacks. */
+interface Missing {
+  readonly unreadable: number;
+  /** The member's own ones, whose lack hides only what waits for the member. */
+  readonly automations: number;
+  readonly cut: number;
+}
+
 interface Entry {
   readonly name: ReadingName;
   readonly payload: unknown;
@@ -29,6 +37,8 @@ interface Entry {
   request: number;
 }
 
+/** Tells what waits for the member beside the lists that show the same automations. */
+const OWN_AUTOMATIONS: ReadingName = 'tasks.recurrences';
 const NOTHING_MISSING: MissingEntries = { unreadable: [], cut: 0 };
 const NOTHING_READ: Reading<never> = Object.freeze({ value: undefined, fault: null, loading: true });
 /** So much that was read and is not on the screen stays for the way back. */
@@ -38,7 +48,7 @@ const MAX_UNWATCHED = 100;
 export class Readings {
   readonly #methods: ProductMethods;
   readonly #entries = new Map<string, Entry>();
-  readonly #missing = new Cell({ unreadable: 0, cut: 0 });
+  readonly #missing = new Cell<Missing>({ unreadable: 0, automations: 0, cut: 0 });
   #health: RuntimeHealth | undefined;
 
   constructor(methods: ProductMethods) {
@@ -46,7 +56,7 @@ export class Readings {
   }
 
   /** How many entries what shows lacks, and why. */
-  get missing(): Observable<{ readonly unreadable: number; readonly cut: number }> {
+  get missing(): Observable<Missing> {
     return this.#missing;
   }
 
@@ -169,10 +179,15 @@ export class Readings {
   #countMissing(): void {
     const shown = [...this.#entries.values()].filter(({ listeners }) => listeners.size > 0);
     // An entry can stand in several lists, while each list is cut for itself.
-    const unreadable = new Set(shown.flatMap(({ missing }) => missing.unreadable)).size;
+    const countUnreadable = (entries: readonly Entry[]) =>
+      new Set(entries.flatMap(({ missing }) => missing.unreadable)).size;
+    const unreadable = countUnreadable(shown.filter(({ name }) => name !== OWN_AUTOMATIONS));
+    const automations = countUnreadable(shown.filter(({ name }) => name === OWN_AUTOMATIONS));
     const cut = Math.max(0, ...shown.map(({ missing }) => missing.cut));
     const before = this.#missing.get();
-    if (unreadable !== before.unreadable || cut !== before.cut) this.#missing.set({ unreadable, cut });
+    const isSame =
+      unreadable === before.unreadable && automations === before.automations && cut === before.cut;
+    if (!isSame) this.#missing.set({ unreadable, automations, cut });
   }
 
   #show(entry: Entry, state: Reading<unknown>): void {

@@ -33,6 +33,11 @@ export const shell: Translation<typeof source> = {
     one: '{count} Eintrag ist nicht lesbar und fehlt hier. Die anderen sind vollständig.',
     other: '{count} Einträge sind nicht lesbar und fehlen hier. Die anderen sind vollständig.',
   },
+  unreadableAutomations: {
+    one: '{count} Ihrer Automationen ist nicht lesbar. Braucht sie Ihre Freigabe, fragt hier nichts danach.',
+    other:
+      '{count} Ihrer Automationen sind nicht lesbar. Brauchen sie Ihre Freigabe, fragt hier nichts danach.',
+  },
   refresh: 'Aktualisieren',
   refreshed: 'Alles ist auf dem neuesten Stand.',
   refreshFailed: 'Die Cloud war nicht erreichbar. Prüfen Sie Ihre Verbindung.',

@@ -30,6 +30,11 @@ export const shell = {
     one: '{count} entry cannot be read and is missing here. The others are complete.',
     other: '{count} entries cannot be read and are missing here. The others are complete.',
   },
+  unreadableAutomations: {
+    one: '{count} of your automations cannot be read. If it needs your approval, nothing here asks for it.',
+    other:
+      '{count} of your automations cannot be read. If they need your approval, nothing here asks for it.',
+  },
   refresh: 'Refresh',
   refreshed: 'Everything is up to date.',
   refreshFailed: 'The cloud could not be reached. Check your connection.',

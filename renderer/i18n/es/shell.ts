@@ -33,6 +33,11 @@ export const shell: Translation<typeof source> = {
     one: '{count} elemento no se puede leer y falta aquí. Los demás están completos.',
     other: '{count} elementos no se pueden leer y faltan aquí. Los demás están completos.',
   },
+  unreadableAutomations: {
+    one: '{count} de tus automatizaciones no se puede leer. Si necesita tu aprobación, aquí nada la pide.',
+    other:
+      '{count} de tus automatizaciones no se pueden leer. Si necesitan tu aprobación, aquí nada la pide.',
+  },
   refresh: 'Recargar',
   refreshed: 'Todo está al día.',
   refreshFailed: 'No se pudo conectar con la nube. Comprueba tu conexión.',

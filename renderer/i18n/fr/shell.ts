@@ -33,6 +33,11 @@ export const shell: Translation<typeof source> = {
     one: '{count} élément est illisible et manque ici. Les autres sont complets.',
     other: '{count} éléments sont illisibles et manquent ici. Les autres sont complets.',
   },
+  unreadableAutomations: {
+    one: '{count} de vos automatisations est illisible. Si elle attend votre approbation, rien ne la demande ici.',
+    other:
+      '{count} de vos automatisations sont illisibles. Si elles attendent votre approbation, rien ne la demande ici.',
+  },
   refresh: 'Actualiser',
   refreshed: 'Tout est à jour.',
   refreshFailed: 'Le cloud est injoignable. Vérifiez votre connexion.',

@@ -33,6 +33,11 @@ export const shell: Translation<typeof source> = {
     one: '{count} item is niet te lezen en ontbreekt hier. De andere zijn volledig.',
     other: '{count} items zijn niet te lezen en ontbreken hier. De andere zijn volledig.',
   },
+  unreadableAutomations: {
+    one: '{count} van je automatiseringen is niet te lezen. Als die je goedkeuring nodig heeft, vraagt niets hier erom.',
+    other:
+      '{count} van je automatiseringen zijn niet te lezen. Als die je goedkeuring nodig hebben, vraagt niets hier erom.',
+  },
   refresh: 'Vernieuwen',
   refreshed: 'Alles is bijgewerkt.',
   refreshFailed: 'De cloud was niet bereikbaar. Controleer je verbinding.',

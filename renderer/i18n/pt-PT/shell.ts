@@ -33,6 +33,11 @@ export const shell: Translation<typeof source> = {
     one: '{count} elemento não pode ser lido e falta aqui. Os outros estão completos.',
     other: '{count} elementos não podem ser lidos e faltam aqui. Os outros estão completos.',
   },
+  unreadableAutomations: {
+    one: '{count} das suas automatizações não pode ser lida. Se precisar da sua aprovação, nada aqui a pede.',
+    other:
+      '{count} das suas automatizações não podem ser lidas. Se precisarem da sua aprovação, nada aqui a pede.',
+  },
   refresh: 'Recarregar',
   refreshed: 'Está tudo atualizado.',
   refreshFailed: 'Não foi possível contactar a nuvem. Verifique a sua ligação.',
