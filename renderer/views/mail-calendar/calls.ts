@@ -4,6 +4,7 @@ import { EVENT_OUTCOME_UNKNOWN, SEND_OUTCOME_UNKNOWN } from '../../../main/contr
 import type { MailCalendarMethods } from '../../../main/contracts/mail/methods.ts';
 import type { MailCalendarChange } from '../../../main/contracts/mail/notices.ts';
 import { obstacleIn } from '../../../main/contracts/product/local-obstacles.ts';
+import { PRODUCT_DATA_UNAVAILABLE } from '../../../main/contracts/product/messages.ts';
 import { RecentMap } from '../../../main/contracts/values/recent-map.ts';
 import { Cell, useCell } from '../../data/cell.ts';
 import { useRuntime } from '../../data/context.tsx';
@@ -44,7 +45,8 @@ export function failureText({ fault, message }: CallFailure, t: Translate): stri
   const obstacle = obstacleIn(message);
   const key = obstacle ? (`common.faults.${obstacle}` as const) : FAULT_TEXTS[fault];
   if (key) return t(key);
-  return message ? t('mail.faults.refused', { reason: message }) : t('mail.faults.unknown');
+  const saysNothing = message === '' || message === PRODUCT_DATA_UNAVAILABLE;
+  return saysNothing ? t('mail.faults.unknown') : t('mail.faults.refused', { reason: message });
 }
 
 export function useCall(): Call {
@@ -84,12 +86,15 @@ export function useLoaded<Value>(
   const read = useEffectEvent(load);
   useEffect(() => {
     let wanted = true;
-    void read().then((outcome) => {
+    void (async () => {
+      let outcome = await read();
+      // The service replaces a damaged store when a reading meets the damage, and the next one fetches the mail anew.
+      if (!outcome.ok && outcome.message === 'x') outcome = await read();
       if (!wanted) return;
       if (outcome.ok) kept.touch(key, outcome.value);
       else if (['not_found', 'forbidden', 'failed_precondition'].includes(outcome.fault)) kept.delete(key);
       setLast({ key, value: kept.get(key) as Value | undefined, failure: outcome.ok ? null : outcome });
-    });
+    })();
     return () => void (wanted = false);
   }, [kept, key, revision, attempt]);
   const reload = useCallback(() => setAttempt((count) => count + 1), []);

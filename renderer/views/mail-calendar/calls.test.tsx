@@ -1,0 +1,21 @@
+import { expect, test } from 'vitest';
+import { PRODUCT_DATA_UNAVAILABLE } from '../../../main/contracts/product/messages.ts';
+import { useTexts } from '../../i18n/context.tsx';
+import { showPage, value } from '../../testing/page.tsx';
+import { failureText, useServiceReading } from './calls.ts';
+
+function Accounts() {
+  const { t } = useTexts();
+  const { value: accounts, failure } = useServiceReading('mail', 'mailAccounts');
+  return failure ? failureText(failure, t) : accounts?.length;
+}
+
+test.each([
+  ['once', 1, '0'],
+  ['for good', 9, 'That did not work. Try again.'],
+])('a reading that fails %s over damaged data', async (_, failures, shown) => {
+  let left = failures;
+  const damaged = { ok: false, issue: 'unknown', message: PRODUCT_DATA_UNAVAILABLE, retryable: false };
+  await showPage(<Accounts />, { 'mail.mailAccounts': () => (left-- > 0 ? damaged : value([])) });
+  await expect.poll(() => document.body.textContent).toBe(shown);
+});
