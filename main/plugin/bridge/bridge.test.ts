@@ -1,6 +1,6 @@
-import { describe, expect, test, vi } from 'vitest';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { CapabilityFailure, safeCapabilityFailure } from '../../contracts/agents/failures.ts';
-import type { CapabilityRequestInput } from '../../governance/bridge.ts';
+import type { CapabilityAction, CapabilityRequestInput } from '../../governance/bridge.ts';
 import { observeToolApproval } from './approvals.ts';
 import { capabilityRequester } from './client.ts';
 
@@ -9,7 +9,8 @@ const bridge = {
   token: 't'.repeat(43),
   failureContractVersion: 2,
 } as const;
-const read: CapabilityRequestInput = { action: 'context', sessionId: 'ses_1' };
+const chat = { sessionId: 'ses_1' };
+const read: CapabilityRequestInput = { action: 'context', ...chat };
 const write: CapabilityRequestInput = {
   action: 'chat.message',
   sessionId: 'ses_1',
@@ -41,6 +42,37 @@ test('a read is tried again after a lost connection, a write never', async () =>
     diagnostics: { cause: 'network', execution: 'unknown' },
   });
   expect(writing.sent).toHaveLength(1);
+});
+
+// The work goes on when the plugin gives up, and an agent that hears of a failure would have it done twice.
+test.each<CapabilityAction>([
+  'advisor.ask',
+  'approval.wait',
+  'browser.execute',
+  'computer.start',
+  'connector.authenticate',
+  'connector.execute',
+  'connector.materialize',
+  'decision.ask',
+  'project_files.fetch',
+  'project_files.list',
+  'python.prepare',
+  'script.run',
+  'skills.author',
+])('%s is waited for as long as it takes, and only a read is sent again', async (action) => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const work = Promise.withResolvers<Response>();
+  const fetch = vi.fn(async (_url: string, { signal }: RequestInit) => {
+    signal?.addEventListener('abort', () => work.reject(signal.reason));
+    return work.promise;
+  });
+  const request = capabilityRequester(bridge, { fetch, pause: async () => undefined });
+  const answer = request({ action, ...chat } as CapabilityRequestInput).catch((error: unknown) => error);
+  await vi.advanceTimersByTimeAsync(3_600_000);
+  work.reject(new TypeError('fetch failed'));
+  expect(await answer).toMatchObject({ diagnostics: { cause: 'network' } });
+  expect(fetch).toHaveBeenCalledTimes(action === 'project_files.list' ? 4 : 1);
 });
 
 test.each([
