@@ -1,4 +1,4 @@
 /** Files that members attach, from the moment they choose them. */
 export { DesktopChatProductActions } from './attachments/chat-actions.ts';
-export { DesktopNativeResourcePicker } from './attachments/picker.ts';
+export { DesktopNativeResourcePicker, type DesktopNativeResourcePickerError } from './attachments/picker.ts';
 export { ChatAttachmentStaging } from './attachments/staging.ts';

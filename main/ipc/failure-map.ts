@@ -1,4 +1,5 @@
 import { PICKER_FAILURES } from '../contracts/ipc/attachments.ts';
+import type { ArtifactPreviewServiceError } from '../contracts/ipc/artifact-preview.ts';
 import type { WindowErrorName } from '../contracts/ipc/error-names.ts';
 import { OBSTACLE_MESSAGES } from '../contracts/product/local-obstacles.ts';
 import { cutText } from '../contracts/values/text.ts';
@@ -8,7 +9,11 @@ import {
   type IpcErrorCode,
   type IpcFailure,
 } from '../contracts/ipc/envelope.ts';
+import type { DesktopOpenCodeRuntimeError } from '../engine/runtime.ts';
+import type { DesktopPrivateHarnessApplicationError } from '../harness-state/application.ts';
+import type { DesktopNativeResourcePickerError } from '../harness-state/attachments.ts';
 import { localObstacle } from '../local-data/runtime.ts';
+import type { LocalVoiceControllerError } from '../voice/controller.ts';
 
 export class UntrustedIpcSenderError extends Error {
   override readonly name = 'UntrustedIpcSenderError' satisfies WindowErrorName;
@@ -28,10 +33,23 @@ export class InvalidProductResponseError extends Error {
 }
 
 type Answer = readonly [code: IpcErrorCode, message: string];
-interface FailureRow {
+interface FailureRow<Code extends string = string> {
   readonly otherwise: Answer;
-  readonly byCode?: Readonly<Record<string, Answer>>;
+  readonly byCode?: Readonly<Partial<Record<Code, Answer>>>;
 }
+
+/** Their code tells more than their name. */
+type CodedError =
+  | ArtifactPreviewServiceError
+  | DesktopNativeResourcePickerError
+  | DesktopOpenCodeRuntimeError
+  | DesktopPrivateHarnessApplicationError
+  | LocalVoiceControllerError;
+type FailureRows = {
+  readonly [Name in Exclude<WindowErrorName, typeof TOO_LARGE>]: Name extends CodedError['name']
+    ? FailureRow<Extract<CodedError, { readonly name: Name }>['code']>
+    : Pick<FailureRow, 'otherwise'>;
+};
 
 const UNKNOWN: Answer = ['internal-error', 'The desktop operation could not be completed.'];
 
@@ -39,7 +57,7 @@ const UNKNOWN: Answer = ['internal-error', 'The desktop operation could not be c
 const TOO_LARGE = 'ChatAttachmentTooLargeError' satisfies WindowErrorName;
 
 /** What the window is told of all other errors. */
-const FAILURES: Readonly<Record<Exclude<WindowErrorName, typeof TOO_LARGE>, FailureRow>> = {
+const FAILURES: FailureRows = {
   DesktopContractError: { otherwise: ['invalid-request', 'The desktop request was invalid.'] },
   UntrustedIpcSenderError: { otherwise: ['not-authorized', 'The desktop request was not authorized.'] },
   InvalidProductResponseError: {
@@ -101,7 +119,7 @@ function failureFor(error: unknown): IpcFailure {
     return ipcFailure('invalid-request', cutText(error.message, MAX_IPC_MESSAGE_LENGTH));
   }
   if (!Object.hasOwn(FAILURES, error.name)) return ipcFailure(...UNKNOWN);
-  const row = FAILURES[error.name as keyof typeof FAILURES];
+  const row: FailureRow = FAILURES[error.name as keyof FailureRows];
   const code: unknown = 'code' in error ? error.code : undefined;
   const answer =
     typeof code === 'string' && row.byCode && Object.hasOwn(row.byCode, code) ? row.byCode[code] : undefined;

@@ -99,3 +99,20 @@ export type SetHarnessWorkspacePinnedRequest = z.infer<typeof SetHarnessWorkspac
 
 export const ReorderHarnessWorkspaceRequestSchema = rendererBoundarySchema(workspaceRequests.reorder);
 export type ReorderHarnessWorkspaceRequest = z.infer<typeof ReorderHarnessWorkspaceRequestSchema>;
+
+/** A refusal of the catalogue that keeps the workspaces of this computer. */
+export class HarnessWorkspaceCatalogueError extends Error {
+  override readonly name = 'HarnessWorkspaceCatalogueError';
+  readonly code:
+    | 'not_active'
+    | 'permission_denied'
+    | 'conflict'
+    | 'not_found'
+    | 'invalid_workspace'
+    | 'pin_limit';
+
+  constructor(code: HarnessWorkspaceCatalogueError['code']) {
+    super('The local workspace catalogue operation failed.');
+    this.code = code;
+  }
+}

@@ -16,7 +16,7 @@ import { pickedMimeType } from '../resources/media-types.ts';
 import type { HarnessOpaqueResourceRegistry } from '../resources/registry.ts';
 import { recordSelection } from './timing.ts';
 
-class DesktopNativeResourcePickerError extends Error {
+export class DesktopNativeResourcePickerError extends Error {
   override readonly name = 'DesktopNativeResourcePickerError' satisfies WindowErrorName;
   readonly code: 'not_authenticated' | 'selection_invalid';
 

@@ -1,8 +1,8 @@
+import { HarnessWorkspaceCatalogueError } from '../../contracts/harness/workspaces.ts';
 import type { WindowErrorName } from '../../contracts/ipc/error-names.ts';
 import { HarnessSessionBindingStoreError } from '../bindings/error.ts';
 import { HarnessSessionUiStateError } from '../chat-state/error.ts';
 import { HarnessWorkspaceFileSearchError } from '../chat-state/workspace-search.ts';
-import { HarnessWorkspaceCatalogueError } from '../resources/catalogue-entries.ts';
 import { HarnessResourceRegistryError } from '../resources/registry-error.ts';
 
 export type ApplicationErrorCode =

@@ -2,29 +2,17 @@ import { randomUUID } from 'node:crypto';
 import path from 'node:path';
 import { z } from 'zod';
 import { NEW_WORKSPACE_LOOK } from '../../contracts/harness/workspace-look.ts';
-import { HarnessWorkspaceSchema, type HarnessWorkspace } from '../../contracts/harness/workspaces.ts';
+import {
+  HarnessWorkspaceCatalogueError,
+  HarnessWorkspaceSchema,
+  type HarnessWorkspace,
+} from '../../contracts/harness/workspaces.ts';
 import { firstVersionCodec, OrganizationRecords } from '../../local-data/device-records.ts';
 import { compareKeys } from '../../support/canonical-json.ts';
 import { sha256 } from '../../support/digest.ts';
 import { acceptablePath } from './local-files.ts';
 
 const MAX_NAME_LENGTH = 120;
-
-export class HarnessWorkspaceCatalogueError extends Error {
-  override readonly name = 'HarnessWorkspaceCatalogueError';
-  readonly code:
-    | 'not_active'
-    | 'permission_denied'
-    | 'conflict'
-    | 'not_found'
-    | 'invalid_workspace'
-    | 'pin_limit';
-
-  constructor(code: HarnessWorkspaceCatalogueError['code']) {
-    super('The local workspace catalogue operation failed.');
-    this.code = code;
-  }
-}
 
 const CatalogueEntrySchema = z.object({
   directory: z.string().transform(privateDirectory),

@@ -1,6 +1,7 @@
 import { scopesEqual, type LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import type { OpaqueWorkspaceHandleId } from '../../contracts/harness/identifiers.ts';
 import {
+  HarnessWorkspaceCatalogueError,
   HarnessWorkspaceSchema,
   MAX_PINNED_HARNESS_WORKSPACES,
   type HarnessWorkspace,
@@ -20,7 +21,6 @@ import {
   byOrder,
   catalogueEntries,
   entryKey,
-  HarnessWorkspaceCatalogueError,
   newEntry,
   privateDirectory,
   type CatalogueEntry,

@@ -1,10 +1,11 @@
+import { HarnessWorkspaceCatalogueError } from '../../contracts/harness/workspaces.ts';
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
 import type { SharedWorkspaceCommand } from '../../contracts/workspaces/shared-workspace-commands.ts';
 import {
   emptySharedWorkspaceResult,
   type SharedWorkspaceResult,
 } from '../../contracts/workspaces/shared-workspace-results.ts';
-import { errorCode, hasFailureReason, workspaceFileFailure } from '../markers/failures.ts';
+import { hasFailureReason, workspaceFileFailure } from '../markers/failures.ts';
 import type { Member } from './member.ts';
 
 type Kind = SharedWorkspaceCommand['kind'];
@@ -22,11 +23,7 @@ export const workspaceChanged = () =>
 
 /** The folder or the handle is taken. The cloud's failures have a code of the same name. */
 export function isCatalogueConflict(error: unknown): boolean {
-  return (
-    error instanceof Error &&
-    error.name === 'HarnessWorkspaceCatalogueError' &&
-    errorCode(error) === 'conflict'
-  );
+  return error instanceof HarnessWorkspaceCatalogueError && error.code === 'conflict';
 }
 
 /** A folder that cannot be used is an outcome for the window to explain; any other failure is thrown on. */
