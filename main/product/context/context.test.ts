@@ -213,3 +213,10 @@ test('a member shown without a name gets it once the cloud answers, and views ar
   await context.people.recheckPeople('directory');
   expect(localData.calls).toHaveLength(1);
 });
+
+test('what began for one member does not get the records of the next', async () => {
+  const { context, localData } = await fixture();
+  expect(context.deviceState(scope)).toBe(localData.access?.deviceState);
+  const before = { ...scope, accountId: BOLT };
+  expect(() => context.deviceState(before)).toThrow('The active account changed.');
+});
