@@ -89,7 +89,7 @@ export function useLoaded<Value>(
     void (async () => {
       let outcome = await read();
       // The service replaces a damaged store when a reading meets the damage, and the next one fetches the mail anew.
-      if (!outcome.ok && outcome.message === 'x') outcome = await read();
+      if (!outcome.ok && outcome.message === PRODUCT_DATA_UNAVAILABLE) outcome = await read();
       if (!wanted) return;
       if (outcome.ok) kept.touch(key, outcome.value);
       else if (['not_found', 'forbidden', 'failed_precondition'].includes(outcome.fault)) kept.delete(key);
