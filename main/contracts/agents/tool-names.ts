@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import type { LEARNING_GUIDE_TOOL } from './engine-names.ts';
 import { COMPUTER_TOOL_NAMES, EXCEL_RUNTIME_TOOL_NAMES, TEMPLATE_RUNTIME_TOOL_NAMES } from './toolsets.ts';
 
 /** The tools that run inside the agent engine. */
@@ -61,3 +62,6 @@ export const AppToolNameSchema = z.enum([
 
 export const LocalToolNameSchema = z.enum([...NativeToolNameSchema.options, ...AppToolNameSchema.options]);
 export type LocalToolName = z.infer<typeof LocalToolNameSchema>;
+
+/** Agents have no tool of another name from the plugin, so that each has its words in the window. */
+export type PluginToolName = LocalToolName | typeof LEARNING_GUIDE_TOOL;

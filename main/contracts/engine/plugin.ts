@@ -1,4 +1,5 @@
 // What passes between the engine and a plugin. A plugin module exports `server`.
+import type { PluginToolName } from '../agents/tool-names.ts';
 import type { EngineAnswer, EngineCallName, EngineInput } from './calls.ts';
 import type { EngineEvent } from './events.ts';
 import type { EngineMessage, EngineModel, EnginePart, EngineProvider, EngineUserMessage } from './parts.ts';
@@ -113,12 +114,12 @@ export interface HookArguments {
   ];
 }
 
-export type Hooks = {
+export type Hooks<ToolName extends string = PluginToolName> = {
   [Name in keyof HookArguments]?: (...parameters: HookArguments[Name]) => Promise<void> | void;
 } & {
   event?: (input: { readonly event: EngineEvent }) => Promise<void> | void;
   dispose?: () => Promise<void> | void;
-  tool?: Record<string, ToolDefinition>;
+  tool?: Partial<Record<ToolName, ToolDefinition>>;
   provider?: {
     readonly id: string;
     /** Gets the provider with the models of the public catalogue; the configuration is laid over its answer. */
@@ -126,7 +127,7 @@ export type Hooks = {
   };
 };
 
-export type Plugin = (input: PluginInput, options: unknown) => Promise<Hooks>;
+export type Plugin = (input: PluginInput, options: unknown) => Promise<Hooks<string>>;
 
 /** Introduces the file that holds the whole of a cut tool output. */
 export const SAVED_OUTPUT_POINTER = 'Full output saved to: ';

@@ -2,6 +2,7 @@ import { rgPath } from '@vscode/ripgrep';
 import { onTestFinished } from 'vitest';
 import { openDevice } from '../../chat/testing/device.ts';
 import { accessSearchCheckpoint } from '../../chat/usage/search-checkpoints.ts';
+import type { PluginToolName } from '../../contracts/agents/tool-names.ts';
 import type { EngineClient, Hooks, ToolHookResult } from '../../contracts/engine/plugin.ts';
 import {
   CapabilityRequestSchema,
@@ -87,7 +88,7 @@ export async function loadPlugin(
     const args = await admit(tool, given, callID);
     const ids = { sessionID: CHAT, messageID: 'msg_1', callID };
     const unused = { agent: 'build', ask: async () => undefined, metadata: () => undefined };
-    const result = await hooks.tool?.[tool]?.execute(args, {
+    const result = await hooks.tool?.[tool as PluginToolName]?.execute(args, {
       ...ids,
       ...unused,
       directory,
