@@ -1,4 +1,4 @@
-import { ArrowUp, AtSign, FileText, Paperclip, ScrollText, Square, X, type LucideIcon } from 'lucide-react';
+import { ArrowUp, AtSign, FileText, Paperclip, ScrollText, Square, X } from 'lucide-react';
 import {
   lazy,
   Suspense,
@@ -24,6 +24,7 @@ import { DictationButton, useDictation } from '../../voice/dictation-button.tsx'
 import { returnFocusToBox } from '../focus.ts';
 import { useChats } from '../state/context.tsx';
 import { editDraft, isBlank, withoutLostFiles, type ChatRecord, type ReadyPrompt } from '../state/prompts.ts';
+import { Thumbnail } from '../thumbnail.tsx';
 import css from './composer.module.css';
 import { useMentions } from './mentions.tsx';
 import { ModelPicker } from './model-picker.tsx';
@@ -60,6 +61,8 @@ interface ComposerProps {
   /** Stands before the send button. */
   readonly trailing?: ReactNode;
 }
+
+const PICTURE_NAME = /\.(?:png|jpe?g|gif|webp|avif|bmp)$/i;
 
 const appended = (text: string, more: string) => `${text}${/(?:^|\s)$/.test(text) ? '' : ' '}${more}`;
 
@@ -176,7 +179,13 @@ export function Composer(props: ComposerProps) {
           {draft.attachmentHandleIds.map((handle) => (
             <Chip
               key={handle}
-              icon={FileText}
+              icon={
+                PICTURE_NAME.test(nameOf(handle)) ? (
+                  <Thumbnail handle={handle} />
+                ) : (
+                  <FileText size={14} strokeWidth={1.75} aria-hidden="true" />
+                )
+              }
               name={nameOf(handle)}
               onRemove={() => attachments.remove(handle)}
             />
@@ -184,7 +193,7 @@ export function Composer(props: ComposerProps) {
           {draft.workspaceReferenceIds.map((id) => (
             <Chip
               key={id}
-              icon={AtSign}
+              icon={<AtSign size={14} strokeWidth={1.75} aria-hidden="true" />}
               name={nameOf(id)}
               onRemove={() =>
                 editDraft(record, (current) => ({
@@ -195,7 +204,12 @@ export function Composer(props: ComposerProps) {
             />
           ))}
           {skills.chosen.map(({ libraryBranchId: id, label }) => (
-            <Chip key={id} icon={ScrollText} name={label} onRemove={() => skills.remove(id)} />
+            <Chip
+              key={id}
+              icon={<ScrollText size={14} strokeWidth={1.75} aria-hidden="true" />}
+              name={label}
+              onRemove={() => skills.remove(id)}
+            />
           ))}
           {attachments.adding && (
             <li className={css.chip} aria-busy>
@@ -290,16 +304,16 @@ export function Composer(props: ComposerProps) {
 }
 
 interface ChipProps {
-  readonly icon: LucideIcon;
+  readonly icon: ReactNode;
   readonly name: string;
   readonly onRemove: () => void;
 }
 
-function Chip({ icon: Icon, name, onRemove }: ChipProps) {
+function Chip({ icon, name, onRemove }: ChipProps) {
   const { t } = useTexts();
   return (
     <li className={css.chip}>
-      <Icon size={14} strokeWidth={1.75} aria-hidden="true" />
+      {icon}
       <span title={name}>{name}</span>
       <IconButton small label={t('attachments.remove', { name })} onClick={onRemove}>
         <X size={14} strokeWidth={1.75} aria-hidden="true" />

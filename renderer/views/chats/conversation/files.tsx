@@ -1,9 +1,10 @@
-import { FileText, Globe, ImageIcon } from 'lucide-react';
+import { FileText, Globe } from 'lucide-react';
 import type { HarnessAttachmentPart, HarnessWebSource } from '../../../../main/contracts/harness/messages.ts';
 import { useTexts } from '../../../i18n/context.tsx';
 import { Link } from '../../../parts/markdown/links.tsx';
 import { fileSizeText } from '../../../rules/files.ts';
 import { useOpenPreview } from '../../previews/open.tsx';
+import { Thumbnail } from '../thumbnail.tsx';
 import css from './conversation.module.css';
 
 const isImage = ({ mimeType }: HarnessAttachmentPart) => mimeType.startsWith('image/');
@@ -18,7 +19,6 @@ export function FileChips({ files }: { readonly files: readonly HarnessAttachmen
       {files
         .toSorted((a, b) => Number(isImage(b)) - Number(isImage(a)))
         .map((file) => {
-          const Icon = isImage(file) ? ImageIcon : FileText;
           return (
             <li key={file.id}>
               <button
@@ -28,7 +28,11 @@ export function FileChips({ files }: { readonly files: readonly HarnessAttachmen
                   preview({ kind: 'attachment', handle: file.attachmentHandleId, name: file.displayName })
                 }
               >
-                <Icon size={14} strokeWidth={1.75} aria-hidden="true" />
+                {isImage(file) ? (
+                  <Thumbnail handle={file.attachmentHandleId} />
+                ) : (
+                  <FileText size={14} strokeWidth={1.75} aria-hidden="true" />
+                )}
                 <span title={file.displayName}>{file.displayName}</span>
                 {file.byteSize > 0 && <small>{fileSizeText(file.byteSize, region)}</small>}
               </button>

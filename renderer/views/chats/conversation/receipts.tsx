@@ -79,11 +79,14 @@ export function WorkflowRunCard({ card }: { readonly card: WorkflowRunNavigation
   const { t } = useTexts();
   const { go } = useNavigation();
   const { workflowRunId, action, stage, stages, fieldCount } = card;
+  const name = useReading('workflows.load', { workflowId: workflowRunId }).value?.title;
+  const done = t(`receipts.run.${action}`);
   return (
     <Receipt
       icon={<Workflow size={16} strokeWidth={1.75} aria-hidden="true" />}
-      title={t(`receipts.run.${action}`)}
+      title={name ?? done}
       facts={[
+        name && done,
         stage && t('receipts.stage', { stage }),
         fieldCount !== undefined && t('receipts.fields', { count: fieldCount }),
       ]}

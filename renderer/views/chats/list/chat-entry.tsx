@@ -1,9 +1,11 @@
 import { CircleAlert, Pin } from 'lucide-react';
 import { useCellValue } from '../../../data/cell.ts';
+import { useNow } from '../../../data/now.ts';
 import { useTexts } from '../../../i18n/context.tsx';
 import { classes } from '../../../parts/classes.ts';
 import { Attention } from '../../../parts/marks.tsx';
 import { Spinner } from '../../../parts/spinner.tsx';
+import { dayText, localDay } from '../../../rules/days.ts';
 import { useChats, useOpenChat } from '../state/context.tsx';
 import { isBusy } from '../state/directory.ts';
 import { chatTitle } from '../titles.ts';
@@ -17,8 +19,15 @@ interface ChatEntryProps {
   readonly tabIndex: number;
 }
 
-export function ChatEntry({ row: { session, pinned }, selected, waiting, tabIndex }: ChatEntryProps) {
-  const { t } = useTexts();
+export function ChatEntry({
+  row: { session, pinned, ambiguous },
+  selected,
+  waiting,
+  tabIndex,
+}: ChatEntryProps) {
+  const texts = useTexts();
+  const { t } = texts;
+  const now = useNow();
   const openChat = useOpenChat();
   const unread = useCellValue(useChats().outbox(session.id).record, (entry) => entry.unread);
   const title = chatTitle(session, t);
@@ -36,6 +45,9 @@ export function ChatEntry({ row: { session, pinned }, selected, waiting, tabInde
       <span className={css.name} title={title}>
         {title}
       </span>
+      {ambiguous && (
+        <small className={css.day}>{dayText(localDay(new Date(session.createdAt)), now, texts)}</small>
+      )}
       {waiting > 0 ? (
         <Attention count={waiting} label={t('shell.waiting', { count: waiting })} />
       ) : busy ? (

@@ -16,6 +16,8 @@ export interface ChatRow {
   readonly key: string;
   readonly session: HarnessSession;
   readonly pinned: boolean;
+  /** Another chat has the same title. */
+  readonly ambiguous: boolean;
 }
 
 /** Pinned chats, then one group for each workspace, then the chats of no open workspace. */
@@ -27,6 +29,7 @@ export function listRows(
   const listed = [...sessions.values()]
     .filter((session) => !session.isSubagent && matchesFilter(session, filter))
     .sort(newestFirst);
+  const byTitle = Map.groupBy(listed, ({ title }) => title);
   const open = new Set<string | null>(workspaces.map(({ id }) => id));
   const grouped = Map.groupBy(listed, ({ id, workspaceHandleId }): string => {
     if (navigation.pinnedSessionIds.includes(id)) return 'pinned';
@@ -44,6 +47,7 @@ export function listRows(
       key: session.id,
       session,
       pinned: group === 'pinned',
+      ambiguous: (byTitle.get(session.title)?.length ?? 0) > 1,
     }));
     return [{ kind: 'group', key, group, expanded, sessions: members } as const, ...chats];
   });
