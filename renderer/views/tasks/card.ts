@@ -25,6 +25,8 @@ export interface Card {
   readonly tone: 'waiting' | 'agent' | 'info' | 'success' | 'critical' | 'plain';
   readonly title: string;
   readonly text?: string | null;
+  /** The chat of the run knows better why it failed. */
+  readonly toldByChat?: boolean;
   /** The first one is the step that moves the work on. */
   readonly steps: readonly CardStep[];
 }
@@ -88,6 +90,7 @@ export function taskCard(task: Task, reader: Reader): Card | null {
         tone: 'critical',
         title: t(task.executionError === 'launch_failed' ? 'taskAgent.notStarted' : 'tasks.cards.failed'),
         text: t(failureText(task)),
+        toldByChat: true,
         steps: [...again, ...chat],
       };
     case 'waiting':

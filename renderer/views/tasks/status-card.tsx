@@ -7,6 +7,7 @@ import { Button } from '../../parts/button.tsx';
 import { classes } from '../../parts/classes.ts';
 import { AgentMark, PersonMark } from '../../parts/marks.tsx';
 import { WaysOut, useWaysOut } from '../boards/ways-out.tsx';
+import { RunFailure } from '../chats/conversation/ending.tsx';
 import { approvalHeading } from '../chats/dock/approval-texts.ts';
 import { useOpenChat, useWaitsByChat } from '../chats/state/context.tsx';
 import { isApproval } from '../chats/state/waits.ts';
@@ -67,7 +68,15 @@ export function StatusCard({ task, steps }: { readonly task: Task; readonly step
           {card.title}
         </h3>
       )}
-      {card.text && <p>{card.text}</p>}
+      {card.text && (
+        <p>
+          {card.toldByChat && session ? (
+            <RunFailure sessionId={session.id} fallback={card.text} />
+          ) : (
+            card.text
+          )}
+        </p>
+      )}
       {card.steps.length > 0 && (
         <div className={css.steps}>
           {card.steps.map((step, index) =>

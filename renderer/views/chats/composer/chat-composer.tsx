@@ -13,6 +13,7 @@ import { Composer } from './composer.tsx';
 import { ContextRing } from './context-ring.tsx';
 import { FollowUps } from './follow-ups.tsx';
 import { useLastModel } from './models.ts';
+import { FinishedTaskNote } from './notes.tsx';
 
 interface ChatComposerProps {
   readonly session: HarnessSession;
@@ -45,6 +46,7 @@ export function ChatComposer({ session, conversation, input, resources }: ChatCo
   return (
     <>
       <FollowUps outbox={outbox} busy={busy} answerFirst={isWaiting} onEdit={() => input.current?.focus()} />
+      {session.taskId && <FinishedTaskNote taskId={session.taskId} />}
       <Composer
         record={outbox.record}
         chatModelId={chatModelId}

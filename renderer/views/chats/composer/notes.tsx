@@ -1,4 +1,4 @@
-import { Bot, Gauge, PlugZap, type LucideIcon } from 'lucide-react';
+import { Bot, Gauge, PlugZap, SquareCheck, type LucideIcon } from 'lucide-react';
 import { useEffect, useState, type ReactNode } from 'react';
 import { blockingQuotas } from '../../../../main/contracts/usage/blocking.ts';
 import { useAccountAccess } from '../../../app/account.tsx';
@@ -112,4 +112,12 @@ export function LimitNote({ modelId, onCheck }: LimitNoteProps) {
       {onCheck && <CheckButton label={t('chats.checkAgain')} onCheck={onCheck} />}
     </Note>
   );
+}
+
+/** A message to an agent that has finished its task makes it work on it again. */
+export function FinishedTaskNote({ taskId }: { readonly taskId: string }) {
+  const { t } = useTexts();
+  const task = useReading('tasks.load', { taskId }).value;
+  if (task?.status !== 'completed' || task.execution === 'user') return null;
+  return <Note icon={SquareCheck} text={t('chats.reopensTask')} />;
 }

@@ -1,4 +1,6 @@
 import { CircleAlert, CircleStop } from 'lucide-react';
+import { useEffect } from 'react';
+import type { HarnessSessionId } from '../../../../main/contracts/harness/identifiers.ts';
 import type { HarnessMessage } from '../../../../main/contracts/harness/messages.ts';
 import type { HarnessSession } from '../../../../main/contracts/harness/sessions.ts';
 import { blockingQuotas } from '../../../../main/contracts/usage/blocking.ts';
@@ -48,6 +50,28 @@ const RUN_FAILURE_TEXTS: ReadonlyMap<string | null, PlainTextKey> = new Map([
   ['tool_error', 'plans.run.stopped'],
 ]);
 
+/** For a task whose run failed in this chat: why, in the words of the chat, or `fallback`. */
+export function RunFailure({
+  sessionId,
+  fallback,
+}: {
+  readonly sessionId: HarnessSessionId;
+  readonly fallback: string;
+}) {
+  const { t } = useTexts();
+  const conversation = useChats().conversation(sessionId);
+  const { messages, loaded } = useCell(conversation.history);
+  useEffect(() => {
+    if (!loaded) void conversation.reload();
+  }, [conversation, loaded]);
+  const key = RUN_FAILURE_TEXTS.get(errorOf(messages.at(-1))?.code ?? null);
+  return key ? t(key) : fallback;
+}
+
+function errorOf(message: HarnessMessage | undefined) {
+  return message?.error ?? message?.parts.findLast((part) => part.kind === 'error');
+}
+
 /** What is missing from an answer that the model ended without an error. */
 function shortfallOf(messages: readonly HarnessMessage[]): PlainTextKey | null {
   if (messages.at(-1)?.finishReason === 'length') return 'chats.run.tooLong';
@@ -81,7 +105,7 @@ export function Ending({ session, messages, first, last }: EndingProps) {
       </p>
     );
   }
-  const error = newest?.error ?? newest?.parts.findLast((part) => part.kind === 'error');
+  const error = errorOf(newest);
   const code = error?.code ?? run?.error?.code ?? null;
   // Without an error, the engine or the application ended in the middle of the answer.
   const cutOff = newest?.state !== 'complete' || (last && newest.finishReason === 'tool-calls');
