@@ -51,23 +51,29 @@ export function WorkflowTemplateEditor({ branchId, stepId, onStep, onCopied }: W
     () =>
       board &&
       new Map<string, ReactNode>(
-        board.states.map((stage) => [
-          stage.id,
-          <button
-            key={stage.id}
-            type="button"
-            className={css.head}
-            onClick={() => setLayer({ stageId: stage.id })}
-          >
-            <StageIcon look={stageLook(stage, board)} />
-            <span>
-              {stage.name}
-              <PassingNote board={board} stageId={stage.id} />
-            </span>
-          </button>,
-        ]),
+        board.states.map((stage) => {
+          const passing = passingOf(board, stage.id);
+          const note = `passing-${stage.id}`;
+          return [
+            stage.id,
+            <button
+              key={stage.id}
+              type="button"
+              aria-label={stage.name}
+              aria-describedby={passing ? note : undefined}
+              className={css.head}
+              onClick={() => setLayer({ stageId: stage.id })}
+            >
+              <StageIcon look={stageLook(stage, board)} />
+              <span>
+                {stage.name}
+                {passing && <small id={note}>{t(`templates.${passing}`)}</small>}
+              </span>
+            </button>,
+          ];
+        }),
       ),
-    [board],
+    [board, t],
   );
   if (!draft || !flow) return <Unopened state={state} rows={8} onRetry={reload} />;
   const { editable } = draft;
@@ -178,12 +184,11 @@ export function WorkflowTemplateEditor({ branchId, stepId, onStep, onCopied }: W
   );
 }
 
-/** Says of a stage without tasks that nothing waits there. */
-function PassingNote({ board, stageId }: { readonly board: Board; readonly stageId: string }) {
-  const { t } = useTexts();
+/** What happens to an item in a stage without tasks, where nothing waits. */
+function passingOf(board: Board, stageId: string): 'runsThrough' | 'endsHere' | null {
   const end = runOn(board, stageId);
-  if (end.stateId !== stageId) return <small>{t('templates.runsThrough')}</small>;
-  return end.finishes && <small>{t('templates.endsHere')}</small>;
+  if (end.stateId !== stageId) return 'runsThrough';
+  return end.finishes ? 'endsHere' : null;
 }
 
 function faceOf({ title, execution }: Step, t: Translate): TaskFace {
