@@ -303,7 +303,7 @@ test('an archived chat can be found and restored, and a deleted one is gone', as
   await page.find('heading', 'Ask, or hand over a piece of work');
   await chat.reload();
   await page.click('button', /^Chats/);
-  await page.find('button', 'Huila lot (fork)');
+  await page.find('button', 'Huila lot (copy)');
   expect(await page.findAll('button', 'Huila lot')).toEqual([]);
 
   await page.click('button', 'Archived chats');
