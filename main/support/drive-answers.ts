@@ -19,10 +19,7 @@ interface Probe {
 const probes = new Map<string, Probe>();
 
 /** False for a network or cloud drive that hangs. A missing folder is an answer too. */
-export async function driveAnswers(
-  folder: string,
-  scheduler: Scheduler = systemScheduler,
-): Promise<boolean> {
+export async function driveAnswers(folder: string, scheduler: Scheduler = systemScheduler): Promise<boolean> {
   const drive = DRIVE.exec(folder)?.[0] ?? folder;
   const probe = probes.get(drive) ?? startProbe(drive, folder);
   if (probe.isLate) return false;

@@ -26,11 +26,6 @@ const refusalOf = ({ status, headers }: Response) =>
 
 beforeEach(async () => {
   gateway = await startGateway();
-  await gateway.control.change({
-    change: 'publish_policy',
-    organizationId: gateway.organizationId,
-    grants: { modelIds: GATEWAY_MODELS.map(({ id }) => id) },
-  });
   token = await gateway.capability();
 });
 afterEach(() => gateway.backend.close());
