@@ -145,7 +145,7 @@ test('a chat inside a view knows what the view shows, and an item has its own', 
   await eventually(() => page.evaluate('document.activeElement.value')).toBe('the people of this item ');
   await askHere('- who are they?');
   expect(await lastRequest()).not.toContain('How many');
-  expect(await chat.ask('find runs Altura')).toMatch(/Search workflow runs\s+Altura/);
+  expect(await chat.ask('find runs Altura')).toMatch(/Looked for workflows\s+Altura/);
   // The chat scrolls by itself while an answer grows; a click at that moment must still reach the message.
   const reachedWhileScrolling = `new Promise((resolve) => {
     const scroller = document.querySelector('[aria-label=Conversation]');
