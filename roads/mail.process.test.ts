@@ -322,7 +322,7 @@ describe.each([
     await page.press(' ');
     await page.find('button', /^Café Lindholm lease/);
 
-    await keys.tabTo('button', /, 0?9:00[^:]*: /);
+    await keys.tabTo('button', /, (?:9\sAM|09:00): /);
     for (let hours = 0; hours < 10; hours += 1) await page.press('ArrowDown');
     await page.press('Enter');
     await keys.fill('Title', 'Late roast');
