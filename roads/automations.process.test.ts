@@ -124,7 +124,10 @@ test(
   async () => {
     await ask(tomas, 'system.refreshProductData', {});
     await expect.poll(() => harvest(tomas), PATIENCE).toBeDefined();
-    await tomas.page.find('button', 'Harvest');
+    // His current project stays the one that he worked in.
+    await tomas.page.click('button', 'Projects');
+    await tomas.page.click('button', 'Harvest');
+    await tomas.page.find('heading', 'Harvest');
     await tomas.page.click('button', 'Files');
     await tomas.page.click('button', 'Link folder');
     await tomas.page.click('button', 'Use this folder');
