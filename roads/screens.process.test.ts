@@ -204,7 +204,7 @@ test('a chat can be read and used, with all that an answer holds and all that it
   await chat.openNew();
   await chat.say('Compare the offers');
   await page.find('button', 'Allow once');
-  await page.click('button', /^Ran a command Look/);
+  await page.click('button', 'Running a command Look failed');
   await page.click('button', /^1 of 2 done/);
   await chat.say('And book one');
   await check('an approval');
