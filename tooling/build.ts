@@ -1,5 +1,6 @@
 import { cpSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
+import type { ChunkingContext } from 'rolldown';
 import { HELPER_FOLDER, HELPER_NAME } from '../main/updates/helper-protocol.ts';
 import { buildPageScripts, bundlePageScript } from '../platform/page-scripts.ts';
 import { buildArtifacts, bundleUpdateHelper } from './artifacts.ts';
@@ -44,8 +45,24 @@ const PUBLIC_CONFIGURATION = {
   OSTREL_DESKTOP_BUILD_FLAVOR: 'release',
 };
 
+/** What a signed-in window begins with; each is loaded by the one before it. */
+const FIRST_SCREEN = ['app/start.tsx', 'views/home/home.tsx', 'views/chats/composer/new-chat-composer.tsx'];
+
 async function buildPage(folder: string): Promise<void> {
-  const [{ build }, { default: react }] = await Promise.all([import('vite'), import('@vitejs/plugin-react')]);
+  const [{ build, normalizePath }, { default: react }] = await Promise.all([
+    import('vite'),
+    import('@vitejs/plugin-react'),
+  ]);
+  const firstScreen = new Set<string>();
+  const addWithImports = (id: string, graph: ChunkingContext): void => {
+    if (firstScreen.has(id)) return;
+    firstScreen.add(id);
+    for (const imported of graph.getModuleInfo(id)?.importedIds ?? []) addWithImports(imported, graph);
+  };
+  const isOnFirstScreen = (id: string, graph: ChunkingContext): boolean => {
+    for (const file of FIRST_SCREEN) addWithImports(normalizePath(path.join(ROOT, 'renderer', file)), graph);
+    return firstScreen.has(id);
+  };
   // A test that builds says "test" here, and the page would get the slow libraries that are meant for developers.
   const environment = process.env['NODE_ENV'];
   process.env['NODE_ENV'] = 'production';
@@ -69,13 +86,15 @@ async function buildPage(folder: string): Promise<void> {
             // Every file reaches the browser in one message, and large messages are slow out of proportion.
             codeSplitting: {
               groups: [
-                { name: 'base', test: /node_modules\/(react|react-dom|scheduler|zod)\//, maxSize: 250_000 },
+                { name: 'base', test: /node_modules\/(react|react-dom|scheduler|zod)\//, maxSize: 500_000 },
                 // What many views share would otherwise be dozens of tiny files, which compress badly.
                 { name: 'icons', test: /node_modules\/lucide-react\//, minShareCount: 2 },
                 {
-                  name: 'shared',
+                  // It is loaded with the first screen, which must not wait for what only other views share.
+                  name: (id, graph) => (isOnFirstScreen(id, graph) ? 'shared' : null),
+                  debugName: 'shared',
                   test: /(renderer\/(parts|data|app)|main\/contracts\/values)\/.*tsx?$/,
-                  minShareCount: 12,
+                  minShareCount: 6,
                 },
               ],
             },
