@@ -96,6 +96,9 @@ test(
 
     await ask(tomas, 'system.refreshProductData', {});
     await expect.poll(() => projectNamed(tomas, 'Harvest'), PATIENCE).toBeDefined();
+    // A new project leaves him in the one where he is.
+    await tomas.page.click('button', 'Supplier onboarding');
+    await tomas.page.click('menuitemcheckbox', 'Harvest');
     await openFiles(tomas);
     await shows(tomas, '“Harvest” isn’t on this computer');
     await expectAccessible(tomas.page);
@@ -172,7 +175,7 @@ test(
   async () => {
     writeFiles(copyFolder(), { 'not-sent-yet.txt': 'Two pallets.' });
     await tomas.page.click('button', 'Use my synced folder');
-    await shows(tomas, 'The shared folder was found');
+    await shows(tomas, '“Harvest” was found on this computer.');
     await expectAccessible(tomas.page);
     await tomas.page.press('Enter');
     await shows(tomas, '“Harvest” on this computer');
