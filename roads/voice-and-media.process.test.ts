@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { pdfOf, pictureOf } from '../main/media/testing/documents.ts';
+import { GATEWAY_MODELS } from '../standins/gateway/models.ts';
 import { ChatScreen } from './testing/chat.ts';
 import { Desktop } from './testing/desktop.ts';
 import { serveVoiceModel, speak } from './testing/voice.ts';
@@ -16,6 +17,10 @@ let served: Awaited<ReturnType<typeof serveVoiceModel>>;
 beforeAll(async () => {
   folder = await mkdtemp(path.join(tmpdir(), 'ostrel-media-'));
   tomas = await Desktop.create();
+  // Members are offered one model, which can see.
+  const { organizationId } = tomas.backend.members[0]!;
+  const grants = { modelIds: GATEWAY_MODELS.map(({ id }) => id) };
+  await tomas.control.change({ change: 'publish_policy', organizationId, grants });
   tomas.settings['OSTREL_DEVELOPMENT_MICROPHONE_FILE'] = speak(SPEECH, path.join(folder, 'microphone.wav'));
   served = await serveVoiceModel(tomas);
   served.feed.fail(served.modelPath, 'cut', 'alter');
