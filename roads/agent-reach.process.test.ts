@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { Desktop as BareDesktop } from '../standins/backend/testing/desktop.ts';
+import { GATEWAY_MODELS } from '../standins/gateway/models.ts';
 import { ChatScreen } from './testing/chat.ts';
 import { Desktop } from './testing/desktop.ts';
 
@@ -29,13 +30,13 @@ test('a template is made, edited, started and opened from its card', async () =>
     /Workflow template created · 2 tasks\s+Open\s+Done/,
   );
   expect(await chat.ask('start workflow New grinder: For the roastery')).toMatch(
-    /Workflow started\s+Stage: Open/,
+    /For the roastery\s+Workflow started · Stage: Open/,
   );
   await page.click('button', 'New grinder');
   await page.find('StaticText', 'Set it up');
   await page.click('button', /^Chats/);
   // The run is private, while the navigation offers a shared project.
-  await page.click('button', 'Workflow started');
+  await page.click('button', 'For the roastery');
   await page.find('button', 'On the board');
   await page.find('button', 'Private');
   await page.click('button', 'Back');
@@ -53,7 +54,11 @@ test('wrong template arguments are answered with their path', async () => {
   expect(await desktop.lastToolResult()).toContain('/definition/priority');
 });
 
-test('the web is searched and read, and the advisor and the decider are asked', async () => {
+test('the web is searched, and the advisor and the decider are asked', async () => {
+  // An advisor is another model than that of the chat, and members are offered one.
+  const { organizationId } = desktop.backend.members[0]!;
+  const grants = { modelIds: GATEWAY_MODELS.map(({ id }) => id), reasoningModelId: GATEWAY_MODELS[1].id };
+  await desktop.control.change({ change: 'publish_policy', organizationId, grants });
   await chat.openNew();
   expect(await chat.ask('search the web for green coffee humidity')).toContain(
     'in lined bags and off the floor',

@@ -54,7 +54,7 @@ test('a workflow run is started, changed after the member agrees, and opened fro
     { steps: [{ call: 'ostrel_workflow_runs_launch', input }] },
     { steps: ['Started.'] },
   );
-  expect(await chat.ask('Take on Kiambu Estate.')).toMatch(/Workflow started\s+Stage: New/);
+  expect(await chat.ask('Take on Kiambu Estate.')).toMatch(/Kiambu Estate\s+Workflow started · Stage: New/);
 
   await chat.say('skip task Ask for samples: we know their coffee');
   expect(await chat.card()).toMatch(
@@ -72,6 +72,6 @@ test('a workflow run is started, changed after the member agrees, and opened fro
     /Stage: Documents · 1 field changed[^]*Stage: Tasting/,
   );
 
-  await page.click('button', 'Workflow moved');
+  await page.click('button', 'Kiambu Estate');
   await page.find('heading', 'Kiambu Estate');
 });

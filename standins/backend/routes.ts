@@ -5,13 +5,7 @@ import { connectWithSecret, CONSENT_PATH, consentPage, startAuthorization } from
 import { answerDecision } from '../gateway/decisions.ts';
 import { answerModelCall, GATEWAY_PATH, type GatewayOptions } from '../gateway/gateway.ts';
 import { PUBLIC_CATALOGUE, PUBLIC_CATALOGUE_PATH } from '../gateway/models.ts';
-import {
-  answerSearch,
-  issueSearchCapability,
-  PRACTICE_PAGES_PATH,
-  practicePage,
-  SEARCH_GATEWAY_PATH,
-} from '../gateway/search.ts';
+import { answerSearch, issueSearchCapability, SEARCH_GATEWAY_PATH } from '../gateway/search.ts';
 import { answerVendorCall, PLAN_VENDOR_PATH } from '../plan-agents/vendor.ts';
 import type { Clock } from './clock.ts';
 import { syncAchievements } from './functions/achievement-sync.ts';
@@ -153,7 +147,6 @@ export function answerCalls(options: RouteOptions): Handler {
       answer: (call) => answerSearch(gateway.capabilities, call),
       isOpen: () => true,
     },
-    { prefix: PRACTICE_PAGES_PATH, answer: practicePage, isOpen: () => true },
     { prefix: CONNECTOR_GATEWAY_PATH, answer: (call) => connectors.answer(call), isOpen: () => true },
     {
       prefix: PRACTICE_DOWNLOAD_PATH,

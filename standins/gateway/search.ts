@@ -1,4 +1,4 @@
-// Web search without the web: a few practice pages, which this backend also serves for reading.
+// Web search without the web: a few practice pages, told whole in the results, since agents fetch nothing from this computer.
 import { searchGatewayRequestSchema } from '../../main/contracts/agents/web-search.ts';
 import { includesFolded } from '../../main/contracts/values/text.ts';
 import { bearerOf, jsonBody, jsonReply, type Call, type Reply } from '../backend/http/calls.ts';
@@ -6,7 +6,6 @@ import { Refusal } from '../backend/http/errors.ts';
 import type { GatewayCapabilities } from './capabilities.ts';
 
 export const SEARCH_GATEWAY_PATH = '/functions/v1/search-gateway';
-export const PRACTICE_PAGES_PATH = '/practice-web/';
 const SEARCH_PATH = '/search';
 
 const NOTICE = 'These are practice results from the local backend, not from the web.';
@@ -54,25 +53,13 @@ export function answerSearch(capabilities: GatewayCapabilities, call: Call): Rep
     .filter(({ hits }) => hits > 0)
     .toSorted((left, right) => right.hits - left.hits)
     .slice(0, request.numResults)
-    .map(({ page: { slug, title } }) => ({
+    .map(({ page: { slug, title, text } }) => ({
       title: `${title} (practice page)`,
       // A source must have a public address, so that is one under the domain reserved for examples.
-      url: `https://example.com${PRACTICE_PAGES_PATH}${slug}`,
-      readAt: originOf(call) + PRACTICE_PAGES_PATH + slug,
+      url: `https://example.com/practice-web/${slug}`,
+      text,
     }));
-  return jsonReply({
-    output: JSON.stringify({ notice: `${NOTICE} Fetch a page from its readAt address.`, results }),
-  });
-}
-
-export function practicePage({ path }: Call): Reply {
-  const page = PAGES.find(({ slug }) => path === PRACTICE_PAGES_PATH + slug);
-  if (!page) throw new Refusal(404, { message: 'There is no such page.' });
-  return {
-    status: 200,
-    headers: { 'content-type': 'text/html; charset=utf-8' },
-    body: `<!doctype html><html lang="en"><body><h1>${page.title}</h1><p>${page.text}</p><p><em>A practice page of the local backend.</em></p></body></html>`,
-  };
+  return jsonReply({ output: JSON.stringify({ notice: NOTICE, results }) });
 }
 
 const originOf = ({ headers }: Call) => `http://${headers.host}`;

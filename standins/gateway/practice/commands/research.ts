@@ -52,15 +52,12 @@ export const RESEARCH_COMMANDS: readonly PracticeCommand[] = [
   {
     usage: 'search the web for coffee storage',
     pattern: /^search (?:the )?web\s+(?:for\s+)?(.+)$/is,
-    calls([query = ''], [search]) {
+    calls: ([query = '']) => [{ tool: 'websearch', input: { query } }],
+    report(_words, [search = '']) {
       const [best] = resultsOf(search);
-      return [
-        { tool: 'websearch', input: { query } },
-        ...(best ? [{ tool: 'webfetch', input: { url: best['readAt'] } }] : []),
-      ];
+      if (best) return String(best['text']);
+      return parseJson(search) ? 'The practice web knows only a little about coffee and cafés.' : search;
     },
-    report: (_words, [search = '', page]) =>
-      page ?? (parseJson(search) ? 'The practice web knows only a little about coffee and cafés.' : search),
   },
   {
     usage: 'fetch URL',
