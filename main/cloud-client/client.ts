@@ -5,7 +5,7 @@ import {
 } from '../cloud/cache-protocol.ts';
 import { assertUnprivilegedSupabaseCredential } from '../cloud/http.ts';
 import { AuthRepository } from '../cloud/sign-in.ts';
-import { CatalogRepository } from '../repositories/catalog.ts';
+import { CatalogRepository } from '../repositories/catalogue.ts';
 import { CollaborationRepository } from '../repositories/collaboration.ts';
 import { ConnectionsRepository } from '../repositories/connections.ts';
 import { DesktopPairingRepository } from '../repositories/desktop-pairing.ts';

@@ -18,7 +18,7 @@ const MAX_RESTARTS = 1;
 interface EngineOptions extends OfficeOptions {
   readonly appVersion: string;
   readonly homePath: string;
-  readonly modelCatalogUrl: string | undefined;
+  readonly modelCatalogueUrl: string | undefined;
   readonly hostEnvironment: ProductionApplicationOptions['hostEnvironment'];
 }
 
@@ -26,7 +26,7 @@ interface EngineOptions extends OfficeOptions {
 export function createEngineRuntime(options: EngineOptions, signal: AbortSignal): DesktopOpenCodeRuntime {
   const { artifactPlatform: platform, record } = options;
   const system = platform === 'windows-x64' ? 'windows' : 'macos';
-  const modelCatalog = once(() => createModelCatalog(options, signal));
+  const modelCatalog = once(() => createModelCatalogue(options, signal));
   const component = 'opencode-harness';
   return new DesktopOpenCodeRuntime({
     ...options.harnessResourcePaths,
@@ -63,8 +63,8 @@ export function createEngineRuntime(options: EngineOptions, signal: AbortSignal)
   });
 }
 
-async function createModelCatalog(
-  { modelCatalogUrl: url, userDataPath, record }: EngineOptions,
+async function createModelCatalogue(
+  { modelCatalogueUrl: url, userDataPath, record }: EngineOptions,
   signal: AbortSignal,
 ) {
   if (url === undefined) return null;

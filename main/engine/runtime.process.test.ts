@@ -44,7 +44,7 @@ async function setUp() {
       homePath: folder,
       applicationId: 'test',
       accessibilityTrusted: () => false,
-      modelCatalogUrl: undefined,
+      modelCatalogueUrl: undefined,
       hostEnvironment: () =>
         discoverSidecarHostEnvironment(
           { SHELL: '/bin/false', OPENAI_API_KEY: 'of the member' },

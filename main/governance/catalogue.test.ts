@@ -7,7 +7,7 @@ import { uuid } from '../support/testing/uuid.ts';
 import {
   connectorNames,
   ManagedDesktopHarnessCatalog,
-  type CatalogOptions,
+  type CatalogueOptions,
   type SkillRequest,
 } from './catalogue.ts';
 import { compileGovernedOpenCodeConfiguration } from './configuration.ts';
@@ -121,7 +121,7 @@ function world(given: {
   const retained: number[] = [];
   const events: DiagnosticRequest[] = [];
   const catalog = new ManagedDesktopHarnessCatalog({
-    cloud: { managedPolicy, library } as unknown as CatalogOptions['cloud'],
+    cloud: { managedPolicy, library } as unknown as CatalogueOptions['cloud'],
     localMcp: { resolve: () => Promise.reject(new Error('No generation runs.')) },
     localConnectors: { toolset: localConnectorToolset, onResolved: () => undefined },
     catalogueWebOrigin: null,

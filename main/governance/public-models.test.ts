@@ -1,7 +1,7 @@
 import { readFile, utimes, writeFile } from 'node:fs/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { ManualTime } from '../cloud/testing/manual-time.ts';
-import { DesktopModelCatalogCache, type ModelCatalogEvent } from './public-models.ts';
+import { DesktopModelCatalogCache, type ModelCatalogueEvent } from './public-models.ts';
 import { createDisk } from './testing/disk.ts';
 
 const MINUTE = 60_000;
@@ -20,7 +20,7 @@ async function device() {
     await disk.remove();
   });
   const time = new ManualTime();
-  const events: ModelCatalogEvent[] = [];
+  const events: ModelCatalogueEvent[] = [];
   const fetch = vi.fn(async () => Response.json(catalogue('first')));
   const path = disk.at('model-catalog/models.json');
   const open = () =>

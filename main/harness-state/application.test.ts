@@ -5,7 +5,7 @@ import { privateChannel } from './private/operations.ts';
 import type { PrivateApplicationOptions } from './private/options.ts';
 import { createPrivateHarnessApplicationPorts } from './private/ports.ts';
 import { toolEntries } from './private/tool-entries.ts';
-import { applicationOn, catalogWith, MODEL, PRIVATE, SHARED } from './testing/application.ts';
+import { applicationOn, catalogueWith, MODEL, PRIVATE, SHARED } from './testing/application.ts';
 import { ACME, chat, inAcme, MARA, OTHER, TestDevice, TOMAS, uuid } from './testing/device.ts';
 
 const [TASK, OTHER_TASK, CONNECTOR, SKILL, NEW_MODEL] = [uuid(20), uuid(21), uuid(22), uuid(23), uuid(24)];
@@ -168,7 +168,7 @@ test.each([
   ['a skill that has just come', { skillSelections: [pin(SKILL)] }, 'rotated', 'runtime_rotated'],
   ['a new model on an idle engine', { selectedModelId: NEW_MODEL }, 'rotated', 'runtime_rotated'],
 ] as const)('a prompt with %s is refused', async (_, selections, onReload, code) => {
-  const permitted = catalogWith({
+  const permitted = catalogueWith({
     models: [{ id: NEW_MODEL }],
     connectorServerIds: new Set([CONNECTOR]),
     skills: [{ id: SKILL }],
@@ -180,7 +180,7 @@ test.each([
     },
     runtime: {
       ensureReady: async ({ reload }) => ({ disposition: reload ? onReload : 'ready', generation: 1 }),
-      loadExecutionCatalog: async () => catalogWith(),
+      loadExecutionCatalog: async () => catalogueWith(),
       recoverAfterGatewayRejection: async () => undefined,
     },
   });
@@ -188,9 +188,9 @@ test.each([
   await expect(promptPolicy.authorize(asked(prompt))).rejects.toMatchObject({ code });
 });
 
-function catalogOf(server: object, names: readonly string[], more: object = {}) {
+function catalogueOf(server: object, names: readonly string[], more: object = {}) {
   const tools = names.map((name, index) => ({ id: uuid(1000 + index), name, inputSchema: {} }));
-  return catalogWith({
+  return catalogueWith({
     mcpServers: [{ id: CONNECTOR, type: 'remote', name: 'CRM', runtimeName: 'crm', tools, ...server }],
     effectiveConfiguration: {
       permissions: { mcpToolIds: tools.filter(({ name }) => name !== 'hidden').map(({ id }) => id) },
@@ -200,7 +200,7 @@ function catalogOf(server: object, names: readonly string[], more: object = {}) 
 }
 
 test('an admitted prompt gets its route and its skills, and the tools get their names', async () => {
-  const catalog = catalogOf({ toolExposure: 'all' }, [], { skills: [{ id: SKILL, name: 'review' }] });
+  const catalog = catalogueOf({ toolExposure: 'all' }, [], { skills: [{ id: SKILL, name: 'review' }] });
   const { promptPolicy, tools } = harnessOn({
     catalog: { loadResolvedCatalog: async () => catalog, awaitsSkill: async () => false },
     runtime: {
@@ -229,16 +229,16 @@ test('an admitted prompt gets its route and its skills, and the tools get their 
 });
 
 test('names that collide or do not fit are left out of the tool list, current ones last', () => {
-  const names = (catalog: ReturnType<typeof catalogOf>) =>
+  const names = (catalog: ReturnType<typeof catalogueOf>) =>
     toolEntries(catalog).map(({ openCodeName }) => openCodeName);
-  expect(names(catalogOf({}, ['list', 'crm_list', 'crm.crm_find', 'hidden'])).slice(0, 4)).toEqual([
+  expect(names(catalogueOf({}, ['list', 'crm_list', 'crm.crm_find', 'hidden'])).slice(0, 4)).toEqual([
     'crm_list',
     'crm_find',
     'crm_crm_find',
     `ostrel_${CONNECTOR.replaceAll('-', '')}_list`,
   ]);
   const many = names(
-    catalogOf(
+    catalogueOf(
       {},
       Array.from({ length: 5001 }, (_, number) => `t${number}`),
     ),

@@ -4,7 +4,7 @@ import { operationsOver, type RepositoryTransport } from './shared/transport.ts'
 
 export type * from './managed-policy/groups.ts';
 export type * from './managed-policy/policies.ts';
-export { parseRuntimeCatalog, type GovernedRuntimeCatalog } from './managed-policy/runtime-catalog.ts';
+export { parseRuntimeCatalog, type GovernedRuntimeCatalogue } from './managed-policy/runtime-catalogue.ts';
 
 /** What the organization lets its members use, and how administrators change it. */
 export class ManagedPolicyRepository {

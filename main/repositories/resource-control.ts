@@ -1,6 +1,6 @@
 import type { z } from 'zod';
 import * as connections from './resource-control/connections.ts';
-import * as catalogs from './resource-control/model-catalogs.ts';
+import * as catalogs from './resource-control/model-catalogues.ts';
 import * as providers from './resource-control/model-providers.ts';
 import * as servers from './resource-control/remote-mcp.ts';
 import { sharedInbox, type SharedInboxCommand } from './resource-control/shared-inbox.ts';

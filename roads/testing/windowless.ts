@@ -54,8 +54,8 @@ export async function startWindowless(
     hostEnvironment: once(() => discoverSidecarHostEnvironment(process.env, 'darwin', signal)),
     record: more.record ?? (() => undefined),
   };
-  const modelCatalogUrl = environment['OSTREL_MODEL_CATALOG_URL'];
-  const engine = { ...shared, modelCatalogUrl, applicationId: 'test', accessibilityTrusted: () => false };
+  const modelCatalogueUrl = environment['OSTREL_MODEL_CATALOG_URL'];
+  const engine = { ...shared, modelCatalogueUrl, applicationId: 'test', accessibilityTrusted: () => false };
   const application = await ProductionDesktopApplication.create(
     {
       ...shared,

@@ -14,7 +14,7 @@ export interface SearchEntry {
   readonly text: string;
 }
 
-export interface CatalogIndex {
+export interface CatalogueIndex {
   readonly connectors: ReadonlyMap<string, { readonly name: string; readonly serverName: string }>;
   /** Superseded versions too: they are not listed, but can still be loaded by id. */
   readonly skills: ReadonlyMap<string, ResolvedSkill>;
@@ -23,7 +23,7 @@ export interface CatalogIndex {
   readonly available: string;
 }
 
-export function indexCatalog(catalog: ResolvedHarnessCatalog): CatalogIndex {
+export function indexCatalog(catalog: ResolvedHarnessCatalog): CatalogueIndex {
   const servers = [
     ...catalog.runtimeMcpServers.filter(({ id }) => catalog.connectorServerIds.has(id)),
     ...[...(catalog.localConnectors?.values() ?? [])].map(({ server }) => server),

@@ -10,7 +10,7 @@ import { assertConnectorAccess } from '../../governance/connector-access.ts';
 import { ChatCapabilityStateSchema, type ChatCapabilityState } from '../../governance/records.ts';
 import { OrganizationRecords, type DeviceData } from '../../local-data/device-records.ts';
 import { timestamp, type Clock } from '../../support/clock.ts';
-import { indexCatalog, type CatalogIndex } from './catalogue-index.ts';
+import { indexCatalog, type CatalogueIndex } from './catalogue-index.ts';
 import { activeAccess, chatKey } from './chats.ts';
 
 type Selection = Required<ChatCapabilityState>;
@@ -28,12 +28,12 @@ const records = new OrganizationRecords<Selection>('harness-capabilities', {
 });
 
 /** Changes whenever the policy or a toolset does. */
-export function catalogStamp({ effectiveConfiguration }: Catalog): string {
+export function catalogueStamp({ effectiveConfiguration }: Catalog): string {
   const { revision, sourcePolicyEpoch } = effectiveConfiguration;
   return `${revision}:${sourcePolicyEpoch}:templates-${TEMPLATE_CAPABILITY_VERSION}:automations-${AUTOMATIONS_CAPABILITY_VERSION}`;
 }
 
-export function assertOwnCatalog(scope: LocalDataScope, { effectiveConfiguration }: Catalog): void {
+export function assertOwnCatalogue(scope: LocalDataScope, { effectiveConfiguration }: Catalog): void {
   const { userId: accountId, organizationId } = effectiveConfiguration;
   if (!scopesEqual({ accountId, organizationId }, scope)) throw new CapabilityFailure('permission_denied');
 }
@@ -48,14 +48,14 @@ interface Additions {
 export class ChatSelections {
   readonly #localData: DeviceData;
   readonly #now: Clock;
-  readonly #indexes = new WeakMap<Catalog, CatalogIndex>();
+  readonly #indexes = new WeakMap<Catalog, CatalogueIndex>();
 
   constructor(localData: DeviceData, now: Clock) {
     this.#localData = localData;
     this.#now = now;
   }
 
-  index(catalog: Catalog): CatalogIndex {
+  index(catalog: Catalog): CatalogueIndex {
     const index = this.#indexes.get(catalog) ?? indexCatalog(catalog);
     this.#indexes.set(catalog, index);
     return index;
@@ -63,8 +63,8 @@ export class ChatSelections {
 
   /** A chat loses what the organization has withdrawn since its last request. */
   read(scope: LocalDataScope, catalog: Catalog, sessionId: string): Selection {
-    assertOwnCatalog(scope, catalog);
-    const stamp = catalogStamp(catalog);
+    assertOwnCatalogue(scope, catalog);
+    const stamp = catalogueStamp(catalog);
     const stored = this.#stored(scope, sessionId);
     if (!stored) return { stamp, connectors: [], skills: [], productCapabilities: [] };
     return stored.stamp === stamp ? stored : this.#write(scope, sessionId, this.#granted(stored, catalog));
@@ -104,7 +104,7 @@ export class ChatSelections {
   #granted({ connectors, skills, productCapabilities }: Selection, catalog: Catalog): Selection {
     const index = this.index(catalog);
     return {
-      stamp: catalogStamp(catalog),
+      stamp: catalogueStamp(catalog),
       connectors: connectors.filter((id) => index.connectors.has(id)),
       skills: skills.filter((id) => index.skills.has(id)),
       productCapabilities,

@@ -20,7 +20,7 @@ interface Reference {
   readonly text: string;
 }
 
-type MentionCatalog = Pick<
+type MentionCatalogue = Pick<
   ResolvedHarnessCatalog,
   'skills' | 'runtimeMcpServers' | 'connectorServerIds' | 'localConnectors'
 >;
@@ -33,7 +33,7 @@ export class TemplateMentions {
   readonly #found = { skills: new Set<string>(), connectors: new Set<string>() };
   readonly #unmatched = new Set<string>();
 
-  constructor({ skills, runtimeMcpServers, connectorServerIds, localConnectors }: MentionCatalog) {
+  constructor({ skills, runtimeMcpServers, connectorServerIds, localConnectors }: MentionCatalogue) {
     const connectors = [
       ...runtimeMcpServers.filter(({ id }) => connectorServerIds.has(id)),
       ...[...(localConnectors?.values() ?? [])].map(({ server }) => server),

@@ -6,8 +6,8 @@ import {
   type ResolvedHarnessCatalog,
   type ResolvedSkill,
 } from '../../governance/catalogue.ts';
-import type { CatalogOptions } from '../../governance/catalogue/types.ts';
-import { parseRuntimeCatalog } from '../../repositories/managed-policy/runtime-catalog.ts';
+import type { CatalogueOptions } from '../../governance/catalogue/types.ts';
+import { parseRuntimeCatalog } from '../../repositories/managed-policy/runtime-catalogue.ts';
 import { uuid } from '../../support/testing/uuid.ts';
 import { raceSignal } from '../../support/wait.ts';
 import { scope } from './device.ts';
@@ -45,7 +45,7 @@ export class TestPolicy {
     const managedPolicy = {
       checkEffectiveConfigurationRevision: async () => this.#checkRevision(),
       loadEffectiveConfiguration: async () => ({ ...this.#version(), effectiveConfig: this.#effective() }),
-      loadRuntimeCatalog: async () => this.#runtimeCatalog(),
+      loadRuntimeCatalog: async () => this.#runtimeCatalogue(),
       readUsageQuotas: async () => this.quota,
     };
     return new ManagedDesktopHarnessCatalog({
@@ -62,7 +62,7 @@ export class TestPolicy {
       localConnectors: { toolset: localConnectorToolset, onResolved: () => undefined },
       catalogueWebOrigin: null,
       faviconService: 'https://icons.example',
-    } as unknown as CatalogOptions);
+    } as unknown as CatalogueOptions);
   }
 
   async resolve(skills: readonly ResolvedSkill[] = []): Promise<ResolvedHarnessCatalog> {
@@ -113,7 +113,7 @@ export class TestPolicy {
     };
   }
 
-  #runtimeCatalog() {
+  #runtimeCatalogue() {
     const tools = [
       { id: READ_MAIL, name: 'read', description: 'Reads mail', risk: 'low' },
       { id: SEND_MAIL, name: 'send', description: 'Sends mail', risk: 'high' },

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { MAX_MODELS } from '../product-api/chat/catalog.ts';
+import { MAX_MODELS } from '../product-api/chat/catalogue.ts';
 import { ModelIdSchema } from '../values/identifiers.ts';
 import { HARNESS_CONTRACT_VERSION, HarnessMessagePartIdSchema, schemaVersion } from './identifiers.ts';
 

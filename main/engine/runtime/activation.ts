@@ -24,7 +24,7 @@ import {
   requireTrustedPluginPath,
 } from './configuration.ts';
 import { DesktopOpenCodeRuntimeError } from './failures.ts';
-import { runtimeModelCatalogPath } from './model-catalog.ts';
+import { runtimeModelCatalogPath } from './model-catalogue.ts';
 import { prepareNativeSearch, verifyNativeSearch } from './native-search.ts';
 import { privateRuntimeDirectory } from './scope.ts';
 import { engineToolPolicy, unique } from './tool-policy.ts';

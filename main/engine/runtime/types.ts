@@ -71,7 +71,7 @@ export interface GovernedEngineConfiguration {
   readonly toolEnvironment: Environment;
 }
 
-interface ModelCatalogSource {
+interface ModelCatalogueSource {
   snapshot(): Promise<{ readonly path: string; readonly revision: string } | null>;
 }
 
@@ -108,7 +108,7 @@ export interface DesktopOpenCodeRuntimeOptions extends OpenCodeDesktopResourcePa
   readonly homePath: string;
   /** A program in place of the system's own sandbox for commands. */
   readonly commandSandbox?: string | undefined;
-  readonly modelCatalog: ModelCatalogSource;
+  readonly modelCatalog: ModelCatalogueSource;
   readonly builtinSkills: BuiltinSkills;
   readonly pythonBase: PythonBase;
   /** Undefined on a system for which no driver is bundled. */

@@ -67,7 +67,7 @@ export class GatewayAuthority {
   }
 
   /** The running catalogue as of the last check, however old. */
-  get lastRunningCatalog(): ResolvedHarnessCatalog {
+  get lastRunningCatalogue(): ResolvedHarnessCatalog {
     return this.#grant.running;
   }
 
@@ -96,7 +96,7 @@ export class GatewayAuthority {
       : this.validate(signal);
   }
 
-  async latestCatalog(signal: AbortSignal): Promise<ResolvedHarnessCatalog> {
+  async latestCatalogue(signal: AbortSignal): Promise<ResolvedHarnessCatalog> {
     await this.recent(signal);
     return this.#grant.catalog;
   }
@@ -151,7 +151,7 @@ export class GatewayAuthority {
     signal: AbortSignal,
   ): Promise<void> {
     const read =
-      check === 'reload' ? retryAuthorityRace(() => this.#reloadCatalog(signal)) : this[check](signal);
+      check === 'reload' ? retryAuthorityRace(() => this.#reloadCatalogue(signal)) : this[check](signal);
     const latest = await this.#distrustingOnFailure(read);
     if (check !== 'reload' && sameAuthority(latest, this.#capabilitiesRevision)) return;
     this.#renewCapabilities(latest);
@@ -252,11 +252,11 @@ export class GatewayAuthority {
     this.#confirmed = undefined;
     if (latest.revision < this.#grant.revision.revision)
       throw new GatewayAuthorityChangedError('authority-raced');
-    return this.#reloadCatalog(signal, latest);
+    return this.#reloadCatalogue(signal, latest);
   }
 
   /** Loads the catalogue afresh and adopts it, provided that the revision read after it vouches for it. */
-  async #reloadCatalog(signal: AbortSignal, expected?: Revision): Promise<Revision> {
+  async #reloadCatalogue(signal: AbortSignal, expected?: Revision): Promise<Revision> {
     const { catalog: source } = this.#services;
     source.invalidate(this.#options.scope);
     const { catalog, release: releaseSkills } = await source.loadRetainedCatalog(this.#options.scope, signal);

@@ -71,7 +71,7 @@ export class GenerationAssembly {
       throw new DesktopGovernedHarnessCoordinatorError('model_not_configured');
     const readAuthority = async (signal = lifetime) => {
       if (!this.#authority) throw new CapabilityFailure('session_expired');
-      return this.#authority.latestCatalog(signal);
+      return this.#authority.latestCatalogue(signal);
     };
     const opened = await productTools.open({ scope, effectiveConfiguration, readAuthority }, lifetime);
     this.#closers.push(() => opened.close());

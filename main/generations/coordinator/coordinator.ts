@@ -1,6 +1,6 @@
 import { awaitDesktopSessionValidation } from '../../cloud/session.ts';
 import { scopesEqual, type LocalDataScope } from '../../contracts/cloud/local-data.ts';
-import type { CatalogFreshness, ChatCatalog, ResolvedHarnessCatalog } from '../../governance/catalogue.ts';
+import type { CatalogueFreshness, ChatCatalog, ResolvedHarnessCatalog } from '../../governance/catalogue.ts';
 import { monotonicClock, systemClock } from '../../support/clock.ts';
 import { systemScheduler } from '../../support/deadline.ts';
 import { operationFailure } from '../../support/operation-failure.ts';
@@ -90,7 +90,7 @@ export class DesktopGovernedHarnessCoordinator {
   loadChatCatalog(
     scope: LocalDataScope,
     signal?: AbortSignal,
-    freshness?: CatalogFreshness,
+    freshness?: CatalogueFreshness,
   ): Promise<ChatCatalog> {
     const { session } = this.#services;
     const check = () => {

@@ -1,6 +1,6 @@
 import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { compareCodeUnits } from '../../contracts/values/text.ts';
-import type { CatalogFreshness, ChatCatalog } from '../../governance/catalogue.ts';
+import type { CatalogueFreshness, ChatCatalog } from '../../governance/catalogue.ts';
 import type { LocalDataSnapshot } from '../../local-data/runtime.ts';
 import { runningCatalog } from '../authority/running-catalogue.ts';
 import type { GovernedGeneration } from './generation.ts';
@@ -23,7 +23,7 @@ export class DisplayCatalogue {
   async load(
     scope: LocalDataScope,
     signal?: AbortSignal,
-    freshness?: CatalogFreshness,
+    freshness?: CatalogueFreshness,
   ): Promise<ChatCatalog> {
     const { catalog, localData } = this.#services;
     const revision = JSON.stringify([

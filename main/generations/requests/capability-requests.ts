@@ -46,7 +46,7 @@ export async function answerCapabilityRequest(
     case 'connector.execute':
       return activity.hold(() => runConnectorRequest(context, request, signal));
     default:
-      return chatCapabilities.handle(scope, await catalogFor(context, request, signal), request, signal);
+      return chatCapabilities.handle(scope, await catalogueFor(context, request, signal), request, signal);
   }
 }
 
@@ -64,12 +64,12 @@ async function authorSkill(
   return services.skillAuthoringRequest(scope, catalog, request, signal, authorize);
 }
 
-function catalogFor({ authority }: RequestContext, request: CapabilityRequest, signal: AbortSignal) {
+function catalogueFor({ authority }: RequestContext, request: CapabilityRequest, signal: AbortSignal) {
   if (request.action === 'context') return authority.contextCatalog(signal);
   // A waiting approval and a running search grant nothing new, and must outlive a short outage.
   const continues =
     request.action.startsWith('approval.') ||
     request.action === 'local_search.progress' ||
     (request.action === 'local_search.checkpoint' && request.checkpoint !== undefined);
-  return continues ? authority.lastRunningCatalog : authority.executionCatalog(signal);
+  return continues ? authority.lastRunningCatalogue : authority.executionCatalog(signal);
 }

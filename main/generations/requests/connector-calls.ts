@@ -64,9 +64,9 @@ export async function authorizeExecution(
   const { authority } = context;
   const { toolName } = request;
   // The latest catalogue names the cause; the running one only knows that something is gone.
-  assertConnectorAccess(await authority.latestCatalog(signal), request.connectorId, toolName);
+  assertConnectorAccess(await authority.latestCatalogue(signal), request.connectorId, toolName);
   assertPreferenceUnchanged(context, request.connectorId, toolName);
-  assertConnectorAccess(authority.lastRunningCatalog, request.connectorId, toolName);
+  assertConnectorAccess(authority.lastRunningCatalogue, request.connectorId, toolName);
 }
 
 /** Judges a message that the engine sends to the connector gateway. */

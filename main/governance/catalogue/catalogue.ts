@@ -2,35 +2,35 @@ import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import type { UsageQuotaSnapshot } from '../../contracts/usage/quota.ts';
 import type {
   EffectiveConfigurationRevision,
-  GovernedRuntimeCatalog,
+  GovernedRuntimeCatalogue,
 } from '../../repositories/managed-policy.ts';
 import { raceSignal } from '../../support/wait.ts';
 import type { EffectiveUserConfiguration } from '../records/effective-configuration.ts';
 import { CachedLoads } from './cached-loads.ts';
 import { resolveConnectors } from './connectors.ts';
-import { CatalogDiagnostics } from './diagnostics.ts';
+import { CatalogueDiagnostics } from './diagnostics.ts';
 import { catalogStage, fail } from './errors.ts';
 import { executionConfiguration } from './execution-configuration.ts';
 import { resolveModels } from './models.ts';
 import {
   isOfMember,
   isSameVersion,
-  matchingRuntimeCatalog,
+  matchingRuntimeCatalogue,
   PolicySource,
   scopeKey,
   versionOf,
 } from './policy-source.ts';
 import { GovernedSkills, type InstalledSkills, type SkillVersion } from './skills.ts';
 import type {
-  CatalogFreshness,
-  CatalogOptions,
+  CatalogueFreshness,
+  CatalogueOptions,
   PlanModelAvailability,
   PlanModelEntry,
   ResolvedHarnessCatalog,
 } from './types.ts';
 import {
-  chatCatalog,
-  notificationCatalog,
+  chatCatalogue,
+  notificationCatalogue,
   roleHolder,
   type ChatCatalog,
   type NotificationCatalog,
@@ -45,7 +45,7 @@ interface Resolution {
   readonly installed: InstalledSkills;
 }
 
-export interface RetainedCatalog {
+export interface RetainedCatalogue {
   readonly catalog: ResolvedHarnessCatalog;
   /** Lets the catalogue's skill folders be pruned again. */
   readonly release: () => void;
@@ -53,9 +53,9 @@ export interface RetainedCatalog {
 
 /** Decides which models, connectors, tools and skills a member's agents may use. */
 export class ManagedDesktopHarnessCatalog {
-  readonly #options: CatalogOptions;
+  readonly #options: CatalogueOptions;
   readonly #policy: PolicySource;
-  readonly #diagnostics: CatalogDiagnostics;
+  readonly #diagnostics: CatalogueDiagnostics;
   readonly #skills: GovernedSkills;
   readonly #resolved = new CachedLoads<Resolution>(({ installed }) => installed.release());
   readonly #acceptedAuthority = new Map<string, EffectiveConfigurationRevision>();
@@ -64,10 +64,10 @@ export class ManagedDesktopHarnessCatalog {
   #modelDisplay: { readonly key: string; readonly models: ChatCatalog['models'] } | null = null;
   #planAvailability: PlanModelAvailability | null = null;
 
-  constructor(options: CatalogOptions) {
+  constructor(options: CatalogueOptions) {
     this.#options = options;
     this.#policy = new PolicySource(options.cloud.managedPolicy);
-    this.#diagnostics = new CatalogDiagnostics(options.onDiagnostic);
+    this.#diagnostics = new CatalogueDiagnostics(options.onDiagnostic);
     this.#skills = new GovernedSkills(options, this.#policy, this.#diagnostics);
   }
 
@@ -99,7 +99,7 @@ export class ManagedDesktopHarnessCatalog {
   }
 
   /** Resolves and holds the skill folders in one step, so that no other reader can drop them in between. */
-  loadRetainedCatalog(scope: LocalDataScope, signal?: AbortSignal): Promise<RetainedCatalog> {
+  loadRetainedCatalog(scope: LocalDataScope, signal?: AbortSignal): Promise<RetainedCatalogue> {
     return this.#useResolution(scope, signal, ({ catalog }) => ({
       catalog,
       release: this.#skills.retain(catalog.skills),
@@ -168,7 +168,7 @@ export class ManagedDesktopHarnessCatalog {
   async loadCatalog(
     scope: LocalDataScope,
     signal?: AbortSignal,
-    freshness: CatalogFreshness = 'cached',
+    freshness: CatalogueFreshness = 'cached',
   ): Promise<ChatCatalog> {
     const key = scopeKey(scope);
     if (freshness === 'refresh') this.invalidate(scope);
@@ -181,7 +181,7 @@ export class ManagedDesktopHarnessCatalog {
     const providers = new Set(catalog.planModels.map(({ providerKey }) => providerKey));
     const reads = [...providers].map(async (provider) => this.#planAvailability?.read(provider));
     await raceSignal(Promise.allSettled(reads), signal);
-    const view = chatCatalog(
+    const view = chatCatalogue(
       catalog,
       await this.#policy.effective(scope, signal),
       this.#listedPlanModels(catalog),
@@ -208,7 +208,7 @@ export class ManagedDesktopHarnessCatalog {
   async loadSkillVersions(
     scope: LocalDataScope,
     signal?: AbortSignal,
-    freshness: CatalogFreshness = 'cached',
+    freshness: CatalogueFreshness = 'cached',
   ): Promise<readonly SkillVersion[]> {
     await this.loadCatalog(scope, signal, freshness);
     const { skills, awaitedSkills } = await this.loadResolvedCatalog(scope, signal);
@@ -218,28 +218,28 @@ export class ManagedDesktopHarnessCatalog {
   async loadNotificationCatalog(
     scope: LocalDataScope,
     signal?: AbortSignal,
-    freshness: CatalogFreshness = 'cached',
+    freshness: CatalogueFreshness = 'cached',
   ): Promise<NotificationCatalog> {
     const authority = await this.#policy.checkRevision(scope, signal);
     if (freshness === 'refresh' || !isSameVersion(await this.#policy.effective(scope, signal), authority)) {
       this.invalidate(scope);
     }
     const effective = await this.#policy.effective(scope, signal);
-    const runtime = matchingRuntimeCatalog(effective, await this.#policy.runtimeCatalog(scope, signal));
-    return notificationCatalog(runtime, effective, this.#options);
+    const runtime = matchingRuntimeCatalogue(effective, await this.#policy.runtimeCatalogue(scope, signal));
+    return notificationCatalogue(runtime, effective, this.#options);
   }
 
   async loadIntegrationCatalog(
     scope: LocalDataScope,
     signal?: AbortSignal,
-    freshness: CatalogFreshness = 'cached',
+    freshness: CatalogueFreshness = 'cached',
   ): Promise<readonly IntegrationCatalogEntry[]> {
     if (freshness === 'refresh') this.invalidate(scope);
     const cached = await this.#policy.effective(scope, signal);
-    const read = await this.#policy.runtimeCatalog(scope, signal);
+    const read = await this.#policy.runtimeCatalogue(scope, signal);
     if (read && isOfMember(scope, read) && !isSameVersion(versionOf(read), cached)) this.invalidate(scope);
     const effective = await this.#policy.effective(scope, signal);
-    const runtime = matchingRuntimeCatalog(effective, read);
+    const runtime = matchingRuntimeCatalogue(effective, read);
     return integrationCatalog(
       runtime,
       effective.permissions.mcpServerIds,
@@ -251,7 +251,7 @@ export class ManagedDesktopHarnessCatalog {
 
   /** Whether the organization has any model that can write. */
   async loadAiSetupReady(scope: LocalDataScope, signal?: AbortSignal): Promise<boolean> {
-    const runtime = await this.#policy.runtimeCatalog(scope, signal);
+    const runtime = await this.#policy.runtimeCatalogue(scope, signal);
     if (!runtime) return false;
     if (!isOfMember(scope, runtime)) fail('policy_scope_mismatch');
     return (
@@ -273,10 +273,10 @@ export class ManagedDesktopHarnessCatalog {
 
   async #readModels(scope: LocalDataScope, signal: AbortSignal) {
     const effective = await this.#policy.effective(scope, signal);
-    const runtime = matchingRuntimeCatalog(
+    const runtime = matchingRuntimeCatalogue(
       effective,
       await catalogStage('runtime_catalog_unavailable', signal, () =>
-        this.#policy.runtimeCatalog(scope, signal),
+        this.#policy.runtimeCatalogue(scope, signal),
       ),
     );
     const models = await resolveModels(runtime, effective.permissions.modelIds, this.#diagnostics, signal);
@@ -317,7 +317,7 @@ export class ManagedDesktopHarnessCatalog {
 
   #reportLocalConnectors(
     scope: LocalDataScope,
-    runtime: GovernedRuntimeCatalog,
+    runtime: GovernedRuntimeCatalogue,
     permittedIds: readonly string[],
   ) {
     // An older backend lists no local connectors at all, which must not read as "none is permitted".

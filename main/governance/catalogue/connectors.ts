@@ -1,13 +1,13 @@
 import { catalogueIconUrl } from '../../contracts/links/catalogue-icon.ts';
 import { googleFaviconUrl } from '../../contracts/links/favicon.ts';
-import type { GovernedRuntimeCatalog } from '../../repositories/managed-policy.ts';
+import type { GovernedRuntimeCatalogue } from '../../repositories/managed-policy.ts';
 import type { GovernedMcp, GovernedRemoteMcp } from '../records/servers.ts';
 import { connectorNames } from './connector-names.ts';
-import type { CatalogDiagnostics } from './diagnostics.ts';
+import type { CatalogueDiagnostics } from './diagnostics.ts';
 import { assertOwner, catalogStage, fail } from './errors.ts';
 import { parseToolManifest } from './manifests.ts';
 import type {
-  CatalogOptions,
+  CatalogueOptions,
   ConnectionState,
   LocalToolset,
   ResolvedHarnessCatalog,
@@ -23,7 +23,7 @@ type ResolvedConnectors = Omit<
 >;
 
 /** Null where there is no usable address: a missing icon must not cost anybody the connector. */
-export function connectorIcon(server: RuntimeMcpServer, options: CatalogOptions): string | null {
+export function connectorIcon(server: RuntimeMcpServer, options: CatalogueOptions): string | null {
   const listed = catalogueIconUrl(server.iconAsset, options.catalogueWebOrigin);
   if (listed !== null) return listed;
   const site = URL.parse(server.faviconBaseUrl ?? '');
@@ -35,7 +35,7 @@ export function connectorIcon(server: RuntimeMcpServer, options: CatalogOptions)
 export async function openLocalConnector(
   server: RuntimeLocalMcpServer,
   organizationId: string,
-  { localConnectors }: CatalogOptions,
+  { localConnectors }: CatalogueOptions,
 ) {
   assertOwner(organizationId, server);
   const { tools } = parseToolManifest(server.activeToolManifest);
@@ -59,10 +59,10 @@ export function localConnectionState(server: RuntimeLocalMcpServer, toolset: Loc
 }
 
 export async function resolveConnectors(
-  runtime: GovernedRuntimeCatalog,
+  runtime: GovernedRuntimeCatalogue,
   permittedIds: readonly string[],
-  options: CatalogOptions,
-  diagnostics: CatalogDiagnostics,
+  options: CatalogueOptions,
+  diagnostics: CatalogueDiagnostics,
   signal: AbortSignal,
 ): Promise<ResolvedConnectors> {
   const localConnectors = new Map<string, { server: RuntimeLocalMcpServer; toolset: LocalToolset }>();

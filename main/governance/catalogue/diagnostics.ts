@@ -9,7 +9,7 @@ const MAX_REPORTED_ENTRIES = 1024;
 type ResourceKind = 'model' | 'connector' | 'skill';
 
 /** Decides which failures cost only one resource, and records them. */
-export class CatalogDiagnostics {
+export class CatalogueDiagnostics {
   readonly #record: RecordDiagnostic | undefined;
   readonly #reportedEntries = new Set<string>();
 

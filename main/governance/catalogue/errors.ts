@@ -1,4 +1,4 @@
-type CatalogErrorCode =
+type CatalogueErrorCode =
   | 'policy_scope_mismatch'
   | 'effective_configuration_unavailable'
   | 'catalog_resource_invalid'
@@ -10,21 +10,21 @@ type CatalogErrorCode =
 
 export class ManagedDesktopHarnessCatalogError extends Error {
   override readonly name = 'ManagedDesktopHarnessCatalogError';
-  readonly code: CatalogErrorCode;
+  readonly code: CatalogueErrorCode;
 
-  constructor(code: CatalogErrorCode, cause?: unknown) {
+  constructor(code: CatalogueErrorCode, cause?: unknown) {
     super('The governed desktop catalog is unavailable.', cause === undefined ? undefined : { cause });
     this.code = code;
   }
 }
 
-export function fail(code: CatalogErrorCode, cause?: unknown): never {
+export function fail(code: CatalogueErrorCode, cause?: unknown): never {
   throw new ManagedDesktopHarnessCatalogError(code, cause);
 }
 
 /** Runs one step of a resolution; whatever it fails with becomes the cause of `code`. */
 export async function catalogStage<Value>(
-  code: CatalogErrorCode,
+  code: CatalogueErrorCode,
   signal: AbortSignal | undefined,
   step: () => Promise<Value> | Value,
 ): Promise<Value> {

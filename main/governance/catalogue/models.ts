@@ -1,13 +1,13 @@
-import type { GovernedRuntimeCatalog } from '../../repositories/managed-policy.ts';
+import type { GovernedRuntimeCatalogue } from '../../repositories/managed-policy.ts';
 import type { GovernedModelRoute } from '../records/models.ts';
-import type { CatalogDiagnostics } from './diagnostics.ts';
+import type { CatalogueDiagnostics } from './diagnostics.ts';
 import { assertOwner, fail } from './errors.ts';
 import type { PlanModelEntry } from './types.ts';
 
 export async function resolveModels(
-  runtime: GovernedRuntimeCatalog,
+  runtime: GovernedRuntimeCatalogue,
   permittedIds: readonly string[],
-  diagnostics: CatalogDiagnostics,
+  diagnostics: CatalogueDiagnostics,
   signal: AbortSignal,
 ) {
   const models: GovernedModelRoute[] = [];
@@ -28,6 +28,6 @@ export async function resolveModels(
   return { models, planModels };
 }
 
-export function findModel({ models, planModels }: GovernedRuntimeCatalog, id: string) {
+export function findModel({ models, planModels }: GovernedRuntimeCatalogue, id: string) {
   return [...models, ...planModels].find((model) => model.id === id) ?? fail('catalog_resource_invalid');
 }

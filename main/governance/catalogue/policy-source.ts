@@ -2,7 +2,7 @@ import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { isUuid } from '../../contracts/values/identifiers.ts';
 import type {
   EffectiveConfigurationRevision,
-  GovernedRuntimeCatalog,
+  GovernedRuntimeCatalogue,
 } from '../../repositories/managed-policy.ts';
 import {
   EffectiveUserConfigurationSchema,
@@ -10,7 +10,7 @@ import {
 } from '../records/effective-configuration.ts';
 import { CachedLoads } from './cached-loads.ts';
 import { fail } from './errors.ts';
-import type { CatalogOptions } from './types.ts';
+import type { CatalogueOptions } from './types.ts';
 
 interface PolicyVersion {
   readonly revision: number;
@@ -33,15 +33,15 @@ export function isSameVersion(left: PolicyVersion, right: PolicyVersion): boolea
   return left.revision === right.revision && left.sourcePolicyEpoch === right.sourcePolicyEpoch;
 }
 
-export function versionOf(runtime: GovernedRuntimeCatalog): PolicyVersion {
+export function versionOf(runtime: GovernedRuntimeCatalogue): PolicyVersion {
   return { revision: runtime.managedConfigurationRevision, sourcePolicyEpoch: runtime.sourcePolicyEpoch };
 }
 
 /** The ids of one read and the records of the other mean something together only under the same policy. */
-export function matchingRuntimeCatalog(
+export function matchingRuntimeCatalogue(
   effective: EffectiveUserConfiguration,
-  runtime: GovernedRuntimeCatalog | null,
-): GovernedRuntimeCatalog {
+  runtime: GovernedRuntimeCatalogue | null,
+): GovernedRuntimeCatalogue {
   const matches =
     runtime?.organizationId === effective.organizationId &&
     runtime.userId === effective.userId &&
@@ -51,10 +51,10 @@ export function matchingRuntimeCatalog(
 
 /** The backend's word on one member's policy. */
 export class PolicySource {
-  readonly #repository: CatalogOptions['cloud']['managedPolicy'];
+  readonly #repository: CatalogueOptions['cloud']['managedPolicy'];
   readonly #effective = new CachedLoads<EffectiveUserConfiguration>();
 
-  constructor(repository: CatalogOptions['cloud']['managedPolicy']) {
+  constructor(repository: CatalogueOptions['cloud']['managedPolicy']) {
     this.#repository = repository;
   }
 
@@ -78,7 +78,7 @@ export class PolicySource {
   }
 
   /** Never cached. */
-  runtimeCatalog(scope: LocalDataScope, signal?: AbortSignal): Promise<GovernedRuntimeCatalog | null> {
+  runtimeCatalogue(scope: LocalDataScope, signal?: AbortSignal): Promise<GovernedRuntimeCatalogue | null> {
     return this.#repository.loadRuntimeCatalog(scope.organizationId, signal);
   }
 

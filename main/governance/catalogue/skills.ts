@@ -3,13 +3,13 @@ import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { compareCodeUnits } from '../../contracts/values/text.ts';
 import type { GovernedSkill as GovernedSkillRow } from '../../repositories/library.ts';
 import type { EffectiveUserConfiguration } from '../records/effective-configuration.ts';
-import type { CatalogDiagnostics } from './diagnostics.ts';
+import type { CatalogueDiagnostics } from './diagnostics.ts';
 import { assertOwner, catalogStage, fail } from './errors.ts';
 import { isSameVersion, scopeKey, type PolicySource } from './policy-source.ts';
 import { SkillDownloads } from './skill-downloads.ts';
 import type {
   AwaitedSkill,
-  CatalogOptions,
+  CatalogueOptions,
   ResolvedSkill,
   SkillLease,
   SkillPackageResolver,
@@ -45,15 +45,15 @@ export interface SkillVersion {
 
 /** Puts a member's permitted Library skills on disk, and tells their versions apart. */
 export class GovernedSkills {
-  readonly #library: CatalogOptions['cloud']['library'];
+  readonly #library: CatalogueOptions['cloud']['library'];
   readonly #resolver: SkillPackageResolver;
   readonly #downloads: SkillDownloads;
   /** The latest installed revision of each member's skills, which serves until a newer one has come. */
   readonly #latest = new Map<string, ResolvedSkill>();
   readonly #policy: PolicySource;
-  readonly #diagnostics: CatalogDiagnostics;
+  readonly #diagnostics: CatalogueDiagnostics;
 
-  constructor(options: CatalogOptions, policy: PolicySource, diagnostics: CatalogDiagnostics) {
+  constructor(options: CatalogueOptions, policy: PolicySource, diagnostics: CatalogueDiagnostics) {
     this.#library = options.cloud.library;
     this.#resolver = options.skills;
     this.#downloads = new SkillDownloads(options.skills);

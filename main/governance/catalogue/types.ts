@@ -2,24 +2,24 @@ import type { ToolIconName } from '../../contracts/chat/tool-display.ts';
 import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import type { RecordDiagnostic } from '../../contracts/diagnostics/events.ts';
 import type { GovernedSkill as GovernedSkillRow, LibraryRepository } from '../../repositories/library.ts';
-import type { GovernedRuntimeCatalog, ManagedPolicyRepository } from '../../repositories/managed-policy.ts';
+import type { GovernedRuntimeCatalogue, ManagedPolicyRepository } from '../../repositories/managed-policy.ts';
 import type { EffectiveUserConfiguration } from '../records/effective-configuration.ts';
 import type { GovernedModelRoute } from '../records/models.ts';
 import type { GovernedLocalMcp, GovernedMcp, GovernedMcpTool } from '../records/servers.ts';
 import type { GovernedSkill } from '../records/skills.ts';
 
-export type RuntimeMcpServer = GovernedRuntimeCatalog['mcpServers'][number];
-export type RuntimeLocalMcpServer = GovernedRuntimeCatalog['localMcpServers'][number];
-export type PlanProviderKey = GovernedRuntimeCatalog['planModels'][number]['providerKey'];
+export type RuntimeMcpServer = GovernedRuntimeCatalogue['mcpServers'][number];
+export type RuntimeLocalMcpServer = GovernedRuntimeCatalogue['localMcpServers'][number];
+export type PlanProviderKey = GovernedRuntimeCatalogue['planModels'][number]['providerKey'];
 
-type CloudConnectionState = GovernedRuntimeCatalog['connectionStates'][number];
+type CloudConnectionState = GovernedRuntimeCatalogue['connectionStates'][number];
 export interface ConnectionState extends Omit<CloudConnectionState, 'authenticationStrategy'> {
   readonly authenticationStrategy:
     | CloudConnectionState['authenticationStrategy']
     | RuntimeLocalMcpServer['authenticationStrategies'][number];
 }
 
-export type CatalogFreshness = 'cached' | 'refresh';
+export type CatalogueFreshness = 'cached' | 'refresh';
 
 export interface ManifestTool {
   /** Only in the product tool server's manifest; 0 for one that is no version. */
@@ -74,7 +74,7 @@ export interface ResolvedHarnessCatalog {
   readonly mcpServers: readonly GovernedMcp[];
   /** All of `mcpServers` but the product tool server. */
   readonly connectorServerIds: ReadonlySet<string>;
-  readonly policyPermissions?: NonNullable<GovernedRuntimeCatalog['policyPermissions']>;
+  readonly policyPermissions?: NonNullable<GovernedRuntimeCatalogue['policyPermissions']>;
   readonly connectorBranding: ReadonlyMap<
     string,
     { readonly label: string; readonly faviconUrl: string | null }
@@ -84,7 +84,7 @@ export interface ResolvedHarnessCatalog {
     { readonly server: RuntimeLocalMcpServer; readonly toolset: LocalToolset }
   >;
   readonly connectionStates: readonly ConnectionState[];
-  readonly oauthClients: GovernedRuntimeCatalog['oauthClients'];
+  readonly oauthClients: GovernedRuntimeCatalogue['oauthClients'];
   readonly runtimeMcpServers: readonly RuntimeMcpServer[];
   readonly skills: readonly ResolvedSkill[];
   /** Permitted too, but still being downloaded. */
@@ -138,7 +138,7 @@ export interface LocalConnectorSupport {
   ): void;
 }
 
-export interface CatalogOptions {
+export interface CatalogueOptions {
   readonly cloud: {
     readonly managedPolicy: Pick<
       ManagedPolicyRepository,

@@ -14,25 +14,25 @@ const REFRESH_INTERVAL_MS = 86_400_000;
 const FIRST_RETRY_MS = 60_000;
 const FETCH_DEADLINE_MS = 10_000;
 
-interface ModelCatalogSnapshot {
+interface ModelCatalogueSnapshot {
   /** Canonical. */
   readonly path: string;
   /** The SHA-256 of the file's text. */
   readonly revision: string;
 }
 
-export interface ModelCatalogEvent {
+export interface ModelCatalogueEvent {
   readonly code: 'refresh-completed' | 'refresh-failed' | 'cache-read-failed';
   readonly failureCode?: 'network' | 'validation' | 'persistence' | 'invalid-or-unavailable-cache';
   readonly httpStatus?: number;
 }
 
-interface ModelCatalogCacheOptions {
+interface ModelCatalogueCacheOptions {
   readonly path: string;
   readonly url: string;
   /** Ends all downloading. */
   readonly signal: AbortSignal;
-  readonly onDiagnostic?: (event: ModelCatalogEvent) => void;
+  readonly onDiagnostic?: (event: ModelCatalogueEvent) => void;
   readonly fetch?: HttpFetch;
   readonly now?: Clock;
   readonly scheduler?: Scheduler;
@@ -40,14 +40,14 @@ interface ModelCatalogCacheOptions {
 
 /** This device's copy of the public list of models, their limits and prices. Downloaded once a day. */
 export class DesktopModelCatalogCache {
-  readonly #options: ModelCatalogCacheOptions;
+  readonly #options: ModelCatalogueCacheOptions;
   readonly #loaded: Promise<void>;
-  #saved: { readonly snapshot: ModelCatalogSnapshot; readonly text: string } | null = null;
+  #saved: { readonly snapshot: ModelCatalogueSnapshot; readonly text: string } | null = null;
   #download: Promise<void> | null = null;
   #attempts = 0;
   #cancelTimer: (() => void) | undefined;
 
-  constructor(options: ModelCatalogCacheOptions) {
+  constructor(options: ModelCatalogueCacheOptions) {
     this.#options = options;
     options.signal.addEventListener('abort', () => this.#cancelTimer?.(), { once: true });
     this.#loaded = this.#load().then((remainingMs) => {
@@ -57,7 +57,7 @@ export class DesktopModelCatalogCache {
   }
 
   /** Waits for a download only while there is no copy at all. */
-  async snapshot(): Promise<ModelCatalogSnapshot | null> {
+  async snapshot(): Promise<ModelCatalogueSnapshot | null> {
     await this.#loaded;
     if (!this.#saved) await this.#download;
     return this.#saved?.snapshot ?? null;
@@ -109,7 +109,7 @@ export class DesktopModelCatalogCache {
   async #fetchAndSave(): Promise<void> {
     const { url, path: file, signal: owner, fetch: send = fetch } = this.#options;
     const signal = deadlineSignal(FETCH_DEADLINE_MS, [owner]);
-    let reached: Omit<ModelCatalogEvent, 'code'> = { failureCode: 'network' };
+    let reached: Omit<ModelCatalogueEvent, 'code'> = { failureCode: 'network' };
     try {
       const headers = { accept: 'application/json' };
       const response = await send(url, { redirect: 'error', credentials: 'omit', headers, signal });
@@ -141,7 +141,7 @@ export class DesktopModelCatalogCache {
     return path.join(await realpath(dir), base);
   }
 
-  #report(event: ModelCatalogEvent): void {
+  #report(event: ModelCatalogueEvent): void {
     try {
       this.#options.onDiagnostic?.(event);
     } catch {

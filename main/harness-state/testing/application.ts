@@ -10,7 +10,7 @@ import { ACME, uuid, type TestDevice } from './device.ts';
 
 export const [PRIVATE, SHARED, MODEL] = [uuid(10), uuid(11), uuid(12)];
 
-export function catalogWith(fields: object = {}): ResolvedHarnessCatalog {
+export function catalogueWith(fields: object = {}): ResolvedHarnessCatalog {
   return {
     models: [{ id: MODEL, providerKey: 'gateway' }],
     planModels: [],
@@ -85,13 +85,13 @@ export function applicationOn(device: TestDevice, options: Partial<PrivateApplic
   const projects = projectsOn(device);
   const application = new DesktopPrivateHarnessApplication({
     localData: device,
-    catalog: { loadResolvedCatalog: async () => catalogWith(), awaitsSkill: async () => false },
+    catalog: { loadResolvedCatalog: async () => catalogueWith(), awaitsSkill: async () => false },
     resources,
     workspaceCatalogue: device.catalogue,
     temporaryFiles: new ChatTemporaryFiles(device.path('temporary')),
     runtime: {
       ensureReady: async () => ({ disposition: 'ready', generation: 1 }),
-      loadExecutionCatalog: async () => catalogWith(),
+      loadExecutionCatalog: async () => catalogueWith(),
       recoverAfterGatewayRejection: async () => undefined,
     },
     projects: projects.chats,

@@ -1,7 +1,7 @@
 import type { EngineAnswer } from '../../contracts/engine/calls.ts';
 import type { EngineModel, EngineProvider } from '../../contracts/engine/parts.ts';
 import { HarnessModelOptionsSchema, type HarnessModelOptions } from '../../contracts/harness/capabilities.ts';
-import { MAX_MODELS } from '../../contracts/product-api/chat/catalog.ts';
+import { MAX_MODELS } from '../../contracts/product-api/chat/catalogue.ts';
 import { fieldsOf } from '../../contracts/values/records.ts';
 import type { ModelUsageFact, UsageCost } from '../engine-transport.ts';
 

@@ -10,7 +10,7 @@ import type { AchievementAccess, ImportedUnlock } from '../../local-data/achieve
 import { systemClock, timestamp, type Clock } from '../../support/clock.ts';
 import { sha256 } from '../../support/digest.ts';
 import type { ProductLocalData } from '../context/local-data.ts';
-import type { AchievementDefinition } from './catalog.ts';
+import type { AchievementDefinition } from './catalogue.ts';
 import { RunTracker, type AcceptedPrompt } from './run-tracker.ts';
 
 const MAX_REPLICATED_UNLOCKS = 100;

@@ -1,6 +1,6 @@
 import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import type { HarnessApprovalRequest } from '../../contracts/harness/approvals.ts';
-import type { ChatCatalog } from '../../contracts/product-api/chat/catalog.ts';
+import type { ChatCatalog } from '../../contracts/product-api/chat/catalogue.ts';
 import { productOk, type ProductResult } from '../../contracts/product/result.ts';
 import type { CloudProductContext } from '../context/context.ts';
 

@@ -15,7 +15,7 @@ import type { CloudProductMcpRepository } from '../../repositories/product-tools
 import type { ProjectsRepository } from '../../repositories/projects.ts';
 import type { Clock } from '../../support/clock.ts';
 import { ReceivedDependencyService, type DependencyCatalogue } from '../../tasks/dependencies.ts';
-import { achievementDefinitions } from '../achievements/catalog.ts';
+import { achievementDefinitions } from '../achievements/catalogue.ts';
 import { LocalAchievementService, type AchievementDiagnostic } from '../achievements/service.ts';
 import { CloudDirectoryService } from '../activity/directory.ts';
 import { CloudActivityService } from '../activity/notifications.ts';

@@ -1,7 +1,7 @@
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
 import type { ProductResult } from '../../contracts/product/result.ts';
 import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
-import { hiddenFromModelPicker, type ChatModel } from '../../contracts/product-api/chat/catalog.ts';
+import { hiddenFromModelPicker, type ChatModel } from '../../contracts/product-api/chat/catalogue.ts';
 import type { TaskAgentResources } from '../../contracts/product-api/library/agent-resources.ts';
 import type { LibraryRepository } from '../../repositories/library.ts';
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import type { CloudTransport, SelectRequest } from '../../cloud/transport.ts';
 import type { PlainRecord } from '../../contracts/values/records.ts';
-import { mapIntegrationConnection, type IntegrationConnection } from '../mappers/catalog.ts';
+import { mapIntegrationConnection, type IntegrationConnection } from '../mappers/catalogue.ts';
 import { CONNECTION_COLUMNS } from '../shared/columns.ts';
 import { readPage, type Page, type PageRequest } from '../shared/paging.ts';
 import { equals, selectByIds } from '../shared/reads.ts';

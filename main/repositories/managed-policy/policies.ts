@@ -17,8 +17,8 @@ import { positiveRevision, wholeCount } from '../shared/row-schemas.ts';
 import {
   GovernedRuntimeCatalogResponseError,
   parseRuntimeCatalog,
-  type GovernedRuntimeCatalog,
-} from './runtime-catalog.ts';
+  type GovernedRuntimeCatalogue,
+} from './runtime-catalogue.ts';
 import { equals, readOne } from '../shared/reads.ts';
 
 const effectiveConfigurationRevisionSchema = z
@@ -64,7 +64,7 @@ export async function loadRuntimeCatalog(
   transport: CloudTransport,
   organizationId: string,
   signal?: AbortSignal,
-): Promise<GovernedRuntimeCatalog | null> {
+): Promise<GovernedRuntimeCatalogue | null> {
   const input = { target_organization_id: organizationId };
   const procedure = 'load_governed_runtime_catalog_with_access_v9';
   const reply = (await transport.rpc(procedure, input, signal)) ?? null;

@@ -21,7 +21,7 @@ import {
   promptValues,
   runtimeMethodId,
   upstreamModelId,
-} from './model-catalogs.ts';
+} from './model-catalogues.ts';
 
 const MAX_SECRET_BYTES = 65_536;
 

@@ -46,7 +46,7 @@ export function applicationOptions(
     harnessRuntime: createEngineRuntime(
       {
         ...shared,
-        modelCatalogUrl: environment['OSTREL_MODEL_CATALOG_URL'],
+        modelCatalogueUrl: environment['OSTREL_MODEL_CATALOG_URL'],
         applicationId: identity.applicationId,
         accessibilityTrusted: () => platform.permissions.accessibilityTrusted(false),
       },

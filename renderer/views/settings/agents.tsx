@@ -1,6 +1,6 @@
 import { Check } from 'lucide-react';
 import { useState } from 'react';
-import { hiddenFromModelPicker, type ChatModel } from '../../../main/contracts/product-api/chat/catalog.ts';
+import { hiddenFromModelPicker, type ChatModel } from '../../../main/contracts/product-api/chat/catalogue.ts';
 import { MODEL_ROLES } from '../../../main/contracts/work-items/task-constants.ts';
 import { useCell } from '../../data/cell.ts';
 import { useReading, useRuntime } from '../../data/context.tsx';

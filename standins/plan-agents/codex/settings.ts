@@ -32,7 +32,7 @@ const OverridesSchema = z.strictObject({
   web_search: json(z.literal('disabled')).optional(),
 });
 
-const CatalogSchema = z.object({ models: z.array(z.object({ tool_mode: z.literal('direct') })).min(1) });
+const CatalogueSchema = z.object({ models: z.array(z.object({ tool_mode: z.literal('direct') })).min(1) });
 
 export interface Settings {
   readonly isReadOnly: boolean;
@@ -47,7 +47,7 @@ export interface Settings {
 export function readSettings(overrides: readonly string[]): Settings {
   const given = OverridesSchema.parse(Object.fromEntries(overrides.map((text) => text.split(/=(.*)/s, 2))));
   if (given.model_catalog_json)
-    CatalogSchema.parse(JSON.parse(readFileSync(given.model_catalog_json, 'utf8')));
+    CatalogueSchema.parse(JSON.parse(readFileSync(given.model_catalog_json, 'utf8')));
   const url = given['mcp_servers.ostrel.url'];
   const { [given['mcp_servers.ostrel.bearer_token_env_var'] ?? '']: token = '', ...commandEnvironment } =
     process.env;

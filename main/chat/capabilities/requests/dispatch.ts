@@ -2,7 +2,7 @@ import { accessSearchCheckpoint } from '../../usage/search-checkpoints.ts';
 import { assertLive, type ChatCall } from '../call.ts';
 import { activeAccess } from '../chats.ts';
 import type { ChatRequest } from '../ports.ts';
-import { assertOwnCatalog, catalogStamp } from '../selections.ts';
+import { assertOwnCatalogue, catalogueStamp } from '../selections.ts';
 import { relayApproval } from './approvals.ts';
 import { authenticateConnector, executeConnectorTool, materializeResult } from './connectors.ts';
 import { chatContext } from './context.ts';
@@ -21,7 +21,7 @@ export async function answerChatRequest(
   request: ChatRequest,
   authorize: Authorize,
 ): Promise<unknown> {
-  assertOwnCatalog(call.scope, call.catalog);
+  assertOwnCatalogue(call.scope, call.catalog);
   switch (request.action) {
     case 'context':
       return chatContext(call, request.epoch);
@@ -57,7 +57,7 @@ async function answerBoundRequest(
       return accessSearchCheckpoint(
         activeAccess(call.localData, scope),
         request,
-        catalogStamp(call.catalog),
+        catalogueStamp(call.catalog),
         call.now(),
       );
     case 'chat.message': {

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { ApiConnectorDefinition } from '../../../contracts/connectors/definition-shape.ts';
 import { parseApiConnectorDefinition } from '../../../contracts/connectors/definition.ts';
 import type { PlainRecord } from '../../../contracts/values/records.ts';
-import type { CatalogRepository, McpServer, NewServer } from '../../../repositories/catalog.ts';
+import type { CatalogRepository, McpServer, NewServer } from '../../../repositories/catalogue.ts';
 import {
   API_CONNECTOR_STRATEGIES,
   apiConnectorManifest,

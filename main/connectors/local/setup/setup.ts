@@ -7,7 +7,7 @@ import {
   type ApiToolDefinition,
 } from '../../../contracts/connectors/definition-shape.ts';
 import type { LocalConnectorSetupSteps as Steps } from '../../../contracts/ipc/connector-setup.ts';
-import type { CatalogRepository } from '../../../repositories/catalog.ts';
+import type { CatalogRepository } from '../../../repositories/catalogue.ts';
 import { timestamp } from '../../../support/clock.ts';
 import { importODataMetadata } from '../../api/odata/list-tools.ts';
 import type { ODataModel } from '../../api/odata/metadata.ts';

@@ -1,5 +1,5 @@
 import { taskExecutionPreferences } from '../../work-items/execution-preferences.ts';
-import { MAX_MODELS } from '../chat/catalog.ts';
+import { MAX_MODELS } from '../chat/catalogue.ts';
 import {
   MAX_PRODUCT_AGGREGATE_JSON_CHARS,
   ProductContractError,

@@ -17,7 +17,7 @@ export const MAX_CATALOG_ID_LENGTH = 256;
 export const MAX_VIEW_CHAT_SESSIONS = 200;
 const sessionIdPattern = /^[A-Za-z0-9][A-Za-z0-9._:-]{0,159}$/;
 
-interface CatalogDiscovery {
+interface CatalogueDiscovery {
   readonly known: readonly string[];
   readonly unseen: readonly string[];
 }
@@ -28,7 +28,7 @@ export interface MemberPreferences {
   readonly reminderPostpones: Readonly<
     Record<string, { readonly until: number; readonly tasks: readonly string[] }>
   >;
-  readonly catalogDiscovery: Readonly<Partial<Record<'models' | 'connectors', CatalogDiscovery>>>;
+  readonly catalogDiscovery: Readonly<Partial<Record<'models' | 'connectors', CatalogueDiscovery>>>;
   readonly skipWorkflowTaskDeleteConfirmation: boolean;
   readonly skipTaskSharingConfirmation: boolean;
   readonly skipTaskRetryExplanation: boolean;

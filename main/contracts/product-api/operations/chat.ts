@@ -1,6 +1,6 @@
 import { productOk } from '../../product/result.ts';
 import { parseApprovalText, parsePendingApprovals } from '../chat/approvals.ts';
-import { parseChatCatalog } from '../chat/catalog.ts';
+import { parseChatCatalog } from '../chat/catalogue.ts';
 import {
   ProductContractError,
   boundedString,

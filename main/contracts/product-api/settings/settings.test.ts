@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { hiddenFromModelPicker, parseChatCatalog } from '../chat/catalog.ts';
+import { hiddenFromModelPicker, parseChatCatalog } from '../chat/catalogue.ts';
 import { SIDEBAR_DEFAULT_WIDTH, parseDeviceSettingsView } from './device-settings.ts';
 import { DEFAULT_MEETING_SETTINGS } from './meeting-settings.ts';
 import { SOUND_IDS, defaultSoundSettings, parseSoundSettings } from './sounds.ts';

@@ -1,11 +1,11 @@
 import { MODEL_ROLES } from '../../../contracts/work-items/task-constants.ts';
-import type { GovernedRuntimeCatalog } from '../../../repositories/managed-policy.ts';
+import type { GovernedRuntimeCatalogue } from '../../../repositories/managed-policy.ts';
 import type { EffectiveUserConfiguration } from '../../records/effective-configuration.ts';
 import { connectorIcon } from '../connectors.ts';
 import { fail } from '../errors.ts';
 import { findModel } from '../models.ts';
-import { type ChatCatalog, MAX_MODELS } from '../../../contracts/product-api/chat/catalog.ts';
-import type { CatalogOptions, PlanModelEntry, ResolvedHarnessCatalog } from '../types.ts';
+import { type ChatCatalog, MAX_MODELS } from '../../../contracts/product-api/chat/catalogue.ts';
+import type { CatalogueOptions, PlanModelEntry, ResolvedHarnessCatalog } from '../types.ts';
 
 const MAX_CHAT_CONNECTORS = 500;
 const MAX_CHAT_SKILLS = 500;
@@ -47,7 +47,7 @@ export function roleHolder(
     : catalog.effectiveConfiguration.modelDefaults[field];
 }
 
-export function chatCatalog(
+export function chatCatalogue(
   catalog: ResolvedHarnessCatalog,
   effective: EffectiveUserConfiguration,
   listedPlanModels: readonly PlanModelEntry[],
@@ -80,10 +80,10 @@ export function chatCatalog(
   };
 }
 
-export function notificationCatalog(
-  runtime: GovernedRuntimeCatalog,
+export function notificationCatalogue(
+  runtime: GovernedRuntimeCatalogue,
   { permissions }: EffectiveUserConfiguration,
-  options: CatalogOptions,
+  options: CatalogueOptions,
 ): NotificationCatalog {
   const models = permissions.modelIds.map((id) => modelDisplay(findModel(runtime, id)));
   const connectors = permissions.mcpServerIds.flatMap((id) => {

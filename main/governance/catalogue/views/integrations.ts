@@ -1,10 +1,10 @@
-import type { GovernedRuntimeCatalog } from '../../../repositories/managed-policy.ts';
+import type { GovernedRuntimeCatalogue } from '../../../repositories/managed-policy.ts';
 import { connectorIcon, localConnectionState, openLocalConnector } from '../connectors.ts';
-import type { CatalogDiagnostics } from '../diagnostics.ts';
+import type { CatalogueDiagnostics } from '../diagnostics.ts';
 import { assertOwner, fail } from '../errors.ts';
 import { parseToolManifest } from '../manifests.ts';
 import type {
-  CatalogOptions,
+  CatalogueOptions,
   ConnectionState,
   ManifestTool,
   RuntimeLocalMcpServer,
@@ -34,10 +34,10 @@ export interface IntegrationCatalogEntry {
 }
 
 export async function integrationCatalog(
-  runtime: GovernedRuntimeCatalog,
+  runtime: GovernedRuntimeCatalogue,
   permittedIds: readonly string[],
-  options: CatalogOptions,
-  diagnostics: CatalogDiagnostics,
+  options: CatalogueOptions,
+  diagnostics: CatalogueDiagnostics,
   signal: AbortSignal | undefined,
 ): Promise<readonly IntegrationCatalogEntry[]> {
   const entries: IntegrationCatalogEntry[] = [];
@@ -70,8 +70,8 @@ function described(server: RuntimeMcpServer | RuntimeLocalMcpServer, { exposure,
 
 async function localEntry(
   server: RuntimeLocalMcpServer,
-  { organizationId }: GovernedRuntimeCatalog,
-  options: CatalogOptions,
+  { organizationId }: GovernedRuntimeCatalogue,
+  options: CatalogueOptions,
 ): Promise<IntegrationCatalogEntry> {
   const { tools, toolset } = await openLocalConnector(server, organizationId, options);
   const risks = new Map(toolset.tools.map(({ id, risk }) => [id, risk]));
@@ -93,8 +93,8 @@ async function localEntry(
 
 function cloudEntry(
   server: RuntimeMcpServer,
-  runtime: GovernedRuntimeCatalog,
-  options: CatalogOptions,
+  runtime: GovernedRuntimeCatalogue,
+  options: CatalogueOptions,
 ): IntegrationCatalogEntry {
   assertOwner(runtime.organizationId, server);
   const isOwn = ({ serverId }: { readonly serverId: string }) => serverId === server.id;

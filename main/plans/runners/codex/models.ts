@@ -38,7 +38,7 @@ export class CodexModelCatalog {
     let entry = this.#entries.get(key);
     if (!entry || this.#now() - entry.madeAt >= CODEX_MODEL_CATALOG_REFRESH_MS) {
       const earlier = entry?.file ?? null;
-      const file = writeCatalog(binary, environment, home).then((written) => written ?? earlier);
+      const file = writeCatalogue(binary, environment, home).then((written) => written ?? earlier);
       const fresh = { madeAt: this.#now(), file };
       this.#entries.set(key, fresh);
       // A turn does not wait for a refresh.
@@ -48,7 +48,7 @@ export class CodexModelCatalog {
   }
 }
 
-async function writeCatalog(binary: string, env: PlanEnvironment, home: string): Promise<string | null> {
+async function writeCatalogue(binary: string, env: PlanEnvironment, home: string): Promise<string | null> {
   const print = async (...flags: string[]) => {
     const words = [...codexIsolationArguments(), 'debug', 'models', ...flags];
     const limits = { timeoutMs: PRINT_DEADLINE_MS, maxOutputBytes: MAX_PRINT_BYTES };

@@ -4,7 +4,7 @@ import { applyAchievementMigrations } from '../../../local-data/achievements/mig
 import { SqliteAchievementRepository } from '../../../local-data/achievements/repository.ts';
 import { SqliteConnection } from '../../../local-data/sqlite.ts';
 import { CloudProductCommandService } from '../../commands/service.ts';
-import { achievementDefinitions } from '../catalog.ts';
+import { achievementDefinitions } from '../catalogue.ts';
 import { LocalAchievementService } from '../service.ts';
 
 export const SCOPE = { accountId: randomUUID(), organizationId: randomUUID() };

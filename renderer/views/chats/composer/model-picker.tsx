@@ -1,4 +1,4 @@
-import type { ChatModel } from '../../../../main/contracts/product-api/chat/catalog.ts';
+import type { ChatModel } from '../../../../main/contracts/product-api/chat/catalogue.ts';
 import type { ModelId } from '../../../../main/contracts/values/identifiers.ts';
 import { useSettings } from '../../../app/settings.tsx';
 import { useTexts } from '../../../i18n/context.tsx';

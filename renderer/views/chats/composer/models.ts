@@ -4,7 +4,7 @@ import type { HarnessSession } from '../../../../main/contracts/harness/sessions
 import {
   hiddenFromModelPicker,
   type ChatModel,
-} from '../../../../main/contracts/product-api/chat/catalog.ts';
+} from '../../../../main/contracts/product-api/chat/catalogue.ts';
 import type { ModelId } from '../../../../main/contracts/values/identifiers.ts';
 import { useCellValue } from '../../../data/cell.ts';
 import { useReading } from '../../../data/context.tsx';

@@ -1,7 +1,7 @@
 import { ScrollText } from 'lucide-react';
 import type { KeyboardEvent } from 'react';
 import { PinnedSkillSelectionSchema } from '../../../../main/contracts/harness/prompts.ts';
-import type { ChatCatalog } from '../../../../main/contracts/product-api/chat/catalog.ts';
+import type { ChatCatalog } from '../../../../main/contracts/product-api/chat/catalogue.ts';
 import { useReading } from '../../../data/context.tsx';
 import { useTexts } from '../../../i18n/context.tsx';
 import { skillNameOf } from '../../../rules/skill-names.ts';

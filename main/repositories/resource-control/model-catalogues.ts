@@ -21,7 +21,7 @@ const warnings = z
   .array(z.enum(['ostrel_catalog_unavailable', 'gateway_catalog_unavailable', 'gateway_metadata_incomplete']))
   .max(2);
 
-const catalogVersion = z
+const catalogueVersion = z
   .string()
   .max(64)
   .regex(/^[a-z_]+:[\w.-]+$/);
@@ -53,7 +53,7 @@ const modelsDevCatalogSchema = z
     providerKey: backendKey,
     providerName,
     source: z.enum([CATALOG_SOURCE, GATEWAY_SOURCE, 'openrouter']),
-    version: catalogVersion,
+    version: catalogueVersion,
     availableModelIds: z.array(upstreamModelId).max(MAX_MODELS).exactOptional(),
     warnings: warnings.exactOptional(),
   })
@@ -79,7 +79,7 @@ export const promptValues = z
 
 const presetSource = {
   source: z.literal(CATALOG_SOURCE),
-  version: catalogVersion.startsWith(`${CATALOG_SOURCE}:`),
+  version: catalogueVersion.startsWith(`${CATALOG_SOURCE}:`),
 };
 
 const modelsDevProviderPresetCatalogSchema = z.strictObject({

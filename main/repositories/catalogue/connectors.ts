@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import type { CloudTransport } from '../../cloud/transport.ts';
 import type { PlainRecord } from '../../contracts/values/records.ts';
-import { mapMcpServer, type McpServer } from '../mappers/catalog.ts';
+import { mapMcpServer, type McpServer } from '../mappers/catalogue.ts';
 import { MCP_COLUMNS } from '../shared/columns.ts';
 import {
   assertPageLimit,

@@ -1,10 +1,10 @@
-import * as connectors from './catalog/connectors.ts';
-import * as models from './catalog/models.ts';
+import * as connectors from './catalogue/connectors.ts';
+import * as models from './catalogue/models.ts';
 import { operationsOver, type RepositoryTransport } from './shared/transport.ts';
 
-export type * from './catalog/connectors.ts';
-export type * from './catalog/models.ts';
-export type { McpServer } from './mappers/catalog.ts';
+export type * from './catalogue/connectors.ts';
+export type * from './catalogue/models.ts';
+export type { McpServer } from './mappers/catalogue.ts';
 
 /** The organization's model providers, models and connectors. */
 export class CatalogRepository {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { uuid } from '../support/testing/uuid.ts';
-import { CatalogRepository } from './catalog.ts';
-import { mapModel } from './mappers/catalog.ts';
+import { CatalogRepository } from './catalogue.ts';
+import { mapModel } from './mappers/catalogue.ts';
 import { ORGANIZATION } from './testing/rows.ts';
 import { TableTransport } from './testing/transports.ts';
 

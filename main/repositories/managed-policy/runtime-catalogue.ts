@@ -146,7 +146,7 @@ const runtimeCatalogSchema = z.strictObject({
   oauthClients: serverList,
   connectionStates: serverList,
 });
-type CatalogReply = z.infer<typeof runtimeCatalogSchema>;
+type CatalogueReply = z.infer<typeof runtimeCatalogSchema>;
 
 /** A catalogue that cannot be accepted. Its code says why, for diagnostics; its message is always the same. */
 export class GovernedRuntimeCatalogResponseError extends TypeError {
@@ -159,18 +159,18 @@ export class GovernedRuntimeCatalogResponseError extends TypeError {
   }
 }
 
-export type GovernedRuntimeCatalog = ReturnType<typeof readCatalog>;
+export type GovernedRuntimeCatalogue = ReturnType<typeof readCatalogue>;
 
 /**
  * Everything that the organization's runtime may use. An entry that cannot be read is missing, with what refers to it;
  * a catalogue that contradicts itself is refused whole.
  */
-export function parseRuntimeCatalog(value: unknown): GovernedRuntimeCatalog {
+export function parseRuntimeCatalog(value: unknown): GovernedRuntimeCatalogue {
   const reply = checked(runtimeCatalogSchema, value);
   const { schemaVersion: version, localMcpServers, planModels } = reply;
   const hasOwnLists =
     (localMcpServers !== undefined) === version >= 6 && (planModels !== undefined) === version >= 7;
-  const catalog = readCatalog(reply);
+  const catalog = readCatalogue(reply);
   if (hasOwnLists && isConsistent(catalog)) return catalog;
   throw inconsistent();
 }
@@ -198,7 +198,7 @@ function checked<Schema extends z.ZodType>(
   throw new GovernedRuntimeCatalogResponseError(code.slice(0, MAX_CODE_LENGTH));
 }
 
-function readCatalog({ localMcpServers = [], planModels = [], ...catalog }: CatalogReply) {
+function readCatalogue({ localMcpServers = [], planModels = [], ...catalog }: CatalogueReply) {
   const states = readList('connectionStates', catalog.connectionStates, runtimeConnectionStateSchema);
   const withState = new Set(states.map(({ serverId }) => serverId));
   const mcpServers = readList('mcpServers', catalog.mcpServers, runtimeServerSchema, (server) => {
@@ -245,7 +245,7 @@ function readList<Schema extends z.ZodType, Entry = z.output<Schema>>(
   );
 }
 
-function isConsistent(catalog: GovernedRuntimeCatalog): boolean {
+function isConsistent(catalog: GovernedRuntimeCatalogue): boolean {
   const { connectionStates, localMcpServers, mcpServers, models, oauthClients, planModels } = catalog;
   return (
     !hasDuplicates([...models, ...planModels].map(({ id }) => id)) &&
@@ -258,7 +258,7 @@ function isConsistent(catalog: GovernedRuntimeCatalog): boolean {
 }
 
 /** One provider is reached in one way, by whichever of its two names it is known. */
-function hasConsistentProviderRoutes(models: GovernedRuntimeCatalog['models']): boolean {
+function hasConsistentProviderRoutes(models: GovernedRuntimeCatalogue['models']): boolean {
   const routes = new Map<string, string>();
   return models.every((model) => {
     const { authenticationMode, baseUrl, providerId, providerKey, providerKind } = model;

@@ -2,7 +2,7 @@ import { z } from 'zod';
 import type { CloudTransport } from '../../cloud/transport.ts';
 import { UuidSchema } from '../../contracts/values/identifiers.ts';
 import type { PlainRecord } from '../../contracts/values/records.ts';
-import { mapModel, mapProvider, type Model, type ModelProvider } from '../mappers/catalog.ts';
+import { mapModel, mapProvider, type Model, type ModelProvider } from '../mappers/catalogue.ts';
 import { MODEL_COLUMNS, PROVIDER_COLUMNS, PROVIDER_RUNTIME_COLUMNS } from '../shared/columns.ts';
 import { readPage, type Page, type PageRequest } from '../shared/paging.ts';
 import { asRow, invalidArgument } from '../shared/replies.ts';
