@@ -101,12 +101,26 @@ export class WorldPort {
 
   #run(id: number, values: Packed): Message {
     try {
-      const call = this.#functions.get(id);
-      if (call === undefined) throw new TypeError('There is no such function.');
-      return { kind: 'returned', value: this.#pack(call(...(this.#unpack(values) as never[]))) };
+      // A listener that has ended hears nothing more.
+      const result: unknown = this.#functions.get(id)?.(...(this.#unpack(values) as never[]));
+      return { kind: 'returned', value: this.#pack(this.#endOf(result, values.parts)) };
     } catch (error) {
       return { kind: 'thrown', error: plainError(error) };
     }
+  }
+
+  /**
+   * A function that answers a call with a listener ends its subscription. The listener usually knows that function, and
+   * the function the listener: a circle through both worlds, which no garbage collection finds. So the end drops it.
+   */
+  #endOf(result: unknown, taken: readonly Part[]): unknown {
+    const listeners = taken.filter(([, kind]) => kind === 'function');
+    if (typeof result !== 'function' || listeners.length === 0) return result;
+    return () => {
+      const value: unknown = (result as AnyFunction)();
+      for (const [, , id] of listeners) this.#send({ kind: 'dropped', id });
+      return value;
+    };
   }
 
   #pack(value: unknown): Packed {

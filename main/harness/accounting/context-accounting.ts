@@ -7,6 +7,8 @@ import { contribution, emptyEntry, replaceContribution } from './totals.ts';
 const SUMMARY = 'summary';
 /** A history read of this length may have been cut off. */
 const MAX_HISTORY = 10_000;
+/** Each of them is read whole again when the engine's events reconnect. Older ones are, at their next prompt. */
+const MAX_TRACKED = 20;
 
 interface AccountingOptions {
   readonly store: AccountingStore;
@@ -42,6 +44,8 @@ export class PersistentContextAccounting {
     if (this.#tracked.has(sessionId)) return;
     const chat = { work: new SerialQueue(), models: [], readVersion: 0 };
     this.#tracked.set(sessionId, chat);
+    const [oldest] = this.#tracked.keys();
+    if (this.#tracked.size > MAX_TRACKED) this.#tracked.delete(oldest!);
     this.#rebuild(sessionId, chat);
   }
 
@@ -52,6 +56,9 @@ export class PersistentContextAccounting {
   observe(sessionId: string, observed: TransportMessage): void {
     const chat = this.#tracked.get(sessionId);
     if (!chat) return;
+    // The chat that was silent for longest stands first.
+    this.#tracked.delete(sessionId);
+    this.#tracked.set(sessionId, chat);
     const { readVersion } = chat;
     this.#queue(sessionId, chat, async (isCurrent) => {
       let message = observed;
