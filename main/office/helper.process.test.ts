@@ -180,6 +180,21 @@ bare = openpyxl.Workbook(write_only=True); bare.create_sheet("S").append([1, 2, 
   write('q.sql', 'SELECT [Code] FROM data ORDER BY [Café]');
   expect(run(query, fromCsv, 'q.sql', 'out.csv')).toBe('Code\n008\n007\n2 rows written to out.csv\n');
 
+  write('amounts.csv', 'Team;Amount;Rate\nA;12.000;0.125\nB;950;1250.125\nC;1.250;12.5\n');
+  const [german = '', ...note] = run(copy, 'amounts.csv', '', '1').split('\n');
+  expect(note.at(-2)).toMatch(/which may mean 1250, were left as text in \['Amount'\]$/);
+  write('q.sql', "SELECT sum(replace([Amount], '.', '')) AS amount, sum([Rate]) AS rate FROM data");
+  expect(run(query, german, 'q.sql')).toBe('amount,rate\n14200,1262.75\n');
+
+  run(`import openpyxl
+book = openpyxl.Workbook(); sheet = book.active
+for row in [["Worked"], [41 / 24], [1450 / 24], [7.5 / 24], ["ill"]]: sheet.append(row)
+for cell in sheet["A"][1:]: cell.number_format = "[h]:mm"
+book.save("hours.xlsx")`);
+  const [hours = ''] = run(copy, 'hours.xlsx', 'Sheet', '1').split('\n');
+  write('q.sql', 'SELECT [Worked] FROM data');
+  expect(run(query, hours, 'q.sql')).toBe('Worked\n41.0\n1450.0\n7.5\nill\n');
+
   const lines = ['Sales, March', 'Name;Amount, net', ...Array(20).fill('Ana;1,5')];
   write('c.csv', [...lines, `${'long'.repeat(40_000)};2,5`].join('\n'));
   expect(run(copy, 'c.csv', '', '2')).toContain("21 rows in table data\ncolumns: ['Name', 'Amount, net']");
