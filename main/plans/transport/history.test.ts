@@ -55,6 +55,12 @@ test.for([
     }
 
     await plan.transport.revert(CHAT, id);
+    // The copy of a rewound chat ends where the chat now does.
+    await plan.transport.fork(CHAT, 'ses_rewound', null);
+    expect(await plan.outline('ses_rewound')).toEqual((await plan.outline()).slice(0, kept));
+    await plan.send('copied', { sessionId: 'ses_rewound' });
+    expect(start()).toEqual(expected);
+
     // The first attempt never reaches the agent, so the second must still start from the copy.
     await (await plan.send('again')).end({ status: 'failed' });
     await plan.send('once more');

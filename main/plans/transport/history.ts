@@ -77,7 +77,7 @@ export async function commitRevert(
 ): Promise<PlanSessionRecord> {
   const { sessionId, revertedMessageId } = record;
   if (revertedMessageId === null) return record;
-  const messages = takeUntil(record.messages, ({ id }) => id === revertedMessageId);
+  const messages = visibleMessages(record);
   const turns = takeUntil(record.turns, ({ messageId }) => messageId === revertedMessageId);
   const next = continuation(record, messages, turns);
   const committed: PlanSessionRecord = {
@@ -95,7 +95,7 @@ export async function commitRevert(
   return committed;
 }
 
-/** Copies a chat through a reply, or up to a member's message as the engine does; all of it for null. */
+/** Copies what a chat shows, through a reply or up to a member's message as the engine does; null for all. */
 export async function fork(
   context: PlanContext,
   sourceId: string,
@@ -106,7 +106,7 @@ export async function fork(
   const last = source?.messages.findLastIndex(({ id }) => messageId === null || id === messageId) ?? -1;
   if (!source || (last < 0 && messageId !== null)) throw new OpenCodeTransportError('not_found');
   const isPrompt = messageId !== null && source.messages[last]?.role === 'user';
-  const messages = source.messages.slice(0, isPrompt ? last : last + 1);
+  const messages = visibleMessages(source).slice(0, isPrompt ? last : last + 1);
   const ids = new Map(messages.map(({ id }) => [id, newId('msg')]));
   const copyOf = (id: string) => ids.get(id) ?? id;
   const turns = source.turns.filter((turn) => ids.has(turn.messageId));
@@ -151,6 +151,11 @@ function lastResumePoint(turns: readonly TurnEntry[]): ResumePoint | null {
     if (vendorSessionId && checkpoint) return { vendorSessionId, checkpoint };
   }
   return null;
+}
+
+/** Without those that a rewind has hidden. */
+function visibleMessages({ messages, revertedMessageId }: PlanSessionRecord): readonly StoredMessage[] {
+  return takeUntil(messages, ({ id }) => id === revertedMessageId);
 }
 
 function takeUntil<Item>(items: readonly Item[], isEnd: (item: Item) => boolean): readonly Item[] {
