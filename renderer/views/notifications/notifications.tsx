@@ -15,18 +15,21 @@ import {
   type LucideIcon,
 } from 'lucide-react';
 import { useState } from 'react';
+import type { ProductMethods } from '../../../bridge/desktop-api.ts';
 import type { NotificationView } from '../../../main/contracts/product-api/notifications/notifications.ts';
 import { useNavigation, type Route } from '../../app/route.tsx';
 import { viewNamed } from '../../app/views.ts';
 import { useReading, useRuntime } from '../../data/context.tsx';
 import { useNow } from '../../data/now.ts';
-import { settle } from '../../data/outcome.ts';
+import { settle, type Outcome } from '../../data/outcome.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import type { Translate } from '../../i18n/texts.ts';
 import { Button, IconButton } from '../../parts/button.tsx';
 import { classes } from '../../parts/classes.ts';
 import { Failure, SkeletonRows } from '../../parts/states.tsx';
+import { useToast } from '../../parts/toasts.tsx';
 import { localDay } from '../../rules/days.ts';
+import { commonFaultText } from '../../rules/faults.ts';
 import css from './notifications.module.css';
 
 const ICONS: Readonly<Record<NotificationView['kind'], LucideIcon>> = {
@@ -39,12 +42,25 @@ const ICONS: Readonly<Record<NotificationView['kind'], LucideIcon>> = {
 /** So many can be marked in one request. */
 const MAX_AT_ONCE = 100;
 const ALL = { refreshCatalog: false } as const;
+const MARKED = { ok: true, value: null } as const;
+
+/** One that has gone meanwhile has all of them refused; what is left of them is marked then. */
+async function markRead(product: ProductMethods, notificationIds: string[]): Promise<Outcome<null>> {
+  const outcome = await settle(product['notifications.markRead']({ notificationIds }));
+  if (outcome.ok || outcome.fault !== 'forbidden') return outcome;
+  const current = await settle(product['notifications.list'](ALL));
+  if (!current.ok) return current;
+  const left = notificationIds.filter((id) => current.value.some((notification) => notification.id === id));
+  if (left.length === 0) return MARKED;
+  return left.length < notificationIds.length ? markRead(product, left) : outcome;
+}
 
 /** What happened while the member looked elsewhere, behind a bell. */
 export function Notifications({ onChoose }: { readonly onChoose: () => void }) {
   const { t } = useTexts();
   const { desktop, readings } = useRuntime();
   const { go } = useNavigation();
+  const toast = useToast();
   const popover = usePopoverStore({ placement: 'top-start' });
   const { value, fault, reload } = useReading('notifications.list', ALL);
   const [marking, setMarking] = useState(false);
@@ -52,13 +68,17 @@ export function Notifications({ onChoose }: { readonly onChoose: () => void }) {
 
   const mark = async (ids: readonly string[]) => {
     setMarking(true);
-    for (let start = 0; start < ids.length; start += MAX_AT_ONCE) {
-      const notificationIds = ids.slice(start, start + MAX_AT_ONCE);
-      const outcome = await settle(desktop.product['notifications.markRead']({ notificationIds }));
-      if (!outcome.ok) break;
+    let outcome: Outcome<null> = MARKED;
+    for (let start = 0; outcome.ok && start < ids.length; start += MAX_AT_ONCE) {
+      outcome = await markRead(desktop.product, ids.slice(start, start + MAX_AT_ONCE));
     }
     await readings.reload('notifications.list', ALL);
     setMarking(false);
+    return outcome;
+  };
+  const markAll = async () => {
+    const outcome = await mark(unread);
+    if (!outcome.ok) toast({ tone: 'critical', text: commonFaultText(t, outcome.fault) });
   };
   const open = (notification: NotificationView) => {
     if (!notification.read) void mark([notification.id]);
@@ -88,7 +108,7 @@ export function Notifications({ onChoose }: { readonly onChoose: () => void }) {
         <div className={css.head}>
           <PopoverHeading className={css.title}>{t('notifications.title')}</PopoverHeading>
           {unread.length > 0 && (
-            <Button small look="quiet" working={marking} onClick={() => void mark(unread)}>
+            <Button small look="quiet" working={marking} onClick={() => void markAll()}>
               {t('notifications.markAll')}
             </Button>
           )}
