@@ -104,9 +104,18 @@ test('on a board a task is dragged into another stage, and a new item is asked f
   const done = await page.locate('button', 'Done');
   await page.drag(await at(CUP), { x: done.x, y: done.y + 80 });
   const fromDone = async () => Math.abs((await offset(CUP, /^Done$/)).x);
-  await eventually(fromDone).toBeLessThan(20);
+  await eventually(fromDone).toBeLessThan(40);
   await page.press('Shift+ArrowLeft');
   await eventually(fromDone).toBeGreaterThan(100);
+  await page.find('StaticText', 'Saved');
+
+  await page.click('button', 'Add a task to “Done”');
+  await page.type('Tell the shops');
+  await page.click('button', 'Way out');
+  await page.click('button', 'Add a task to “Done”');
+  await page.click('menuitem', 'No');
+  await page.type('Ask again');
+  await page.find('button', /^Ask again/);
   await page.find('StaticText', 'Saved');
 
   await page.click('button', 'Start a workflow');

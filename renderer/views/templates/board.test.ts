@@ -6,6 +6,7 @@ import {
   addWay,
   boardOf,
   changeBoard,
+  lastOf,
   leadTo,
   possibleNextTasks,
   removeWay,
@@ -153,6 +154,18 @@ test('wherever a task is dropped, the board stays sound and a decision keeps its
       expect(waysOf(moved, SECOND).map(({ name, target }) => target && name)).toEqual(['Yes', 'No']);
     }
   }
+});
+
+test.each([
+  ['its first way out', 0, [crypto.randomUUID(), 'end'], [THIRD]],
+  ['its second way out', 1, [THIRD, crypto.randomUUID()], ['end']],
+])('a new task at the end of a stage with a decision stands on %s', (_name, way, expected, next) => {
+  const board = boardOf(THREE)!;
+  const id = expected[way]!;
+  const afterId = lastOf(board, NEW)!.id;
+  const added = expectSound(addStep(THREE, id, { afterId, wayId: waysOf(board, afterId)[way]!.id }));
+  expect(targets(added, SECOND)).toEqual(expected);
+  expect(targets(added, id)).toEqual(next);
 });
 
 test.each([

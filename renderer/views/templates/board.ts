@@ -15,7 +15,7 @@ export const MAX_WAYS = 5;
 export type Target = { readonly kind: 'task' | 'stage'; readonly id: string } | { readonly kind: 'end' };
 
 /** One way out of a task. Only a task that decides has ways with names. */
-interface Way {
+export interface Way {
   readonly id: string;
   readonly name: string | null;
   readonly target: Target | null;
@@ -49,11 +49,21 @@ export const edge = (from: string, to: string, outputId?: string): Edge => ({
 export const findTask = ({ nodes }: Board, id: string): TaskNode | undefined =>
   nodes.find((node): node is TaskNode => node.id === id && node.kind === 'task');
 
+const isDecision = (node: FlowNode): boolean => node.kind === 'task' && node.decision !== 'none';
+
 const entryOf = ({ nodes }: Board, stageId: string): FlowNode | undefined =>
   nodes.find(({ kind, stateId }) => kind === 'state_start' && stateId === stageId);
 
-/** Puts a task behind another one, or at the head of a stage that has none. */
-export function insertTask(board: Board, id: string, afterId: string | null, stageId: string): Board {
+/** Puts a task behind another one, or at the end of a stage. Behind a decision it stands on the given way out. */
+export function insertTask(
+  board: Board,
+  id: string,
+  {
+    afterId,
+    stageId,
+    wayId,
+  }: { readonly afterId: string | null; readonly stageId: string; readonly wayId?: string | undefined },
+): Board {
   const after = afterId === null ? undefined : findTask(board, afterId);
   const stateId = after?.stateId ?? stageId;
   const source = after ?? lastOf(board, stateId);
@@ -61,25 +71,26 @@ export function insertTask(board: Board, id: string, afterId: string | null, sta
   const nodes = [...board.nodes, node];
   if (!source) return { ...board, nodes };
   const leaving = board.edges.filter(({ from }) => from === source.id);
-  // Behind a decision the new task stands on the first way.
-  const moved = source.kind === 'task' && source.decision !== 'none' ? leaving.slice(0, 1) : leaving;
+  const onWay =
+    wayId === undefined ? leaving.slice(0, 1) : leaving.filter(({ outputId }) => outputId === wayId);
+  const moved = isDecision(source) ? onWay : leaving;
   const edges = board.edges.filter((entry) => !moved.includes(entry));
   return {
     ...board,
     nodes,
     edges: [
       ...edges,
-      edge(source.id, id, moved[0]?.outputId),
+      edge(source.id, id, wayId ?? moved[0]?.outputId),
       ...[...new Set(moved.map(({ to }) => to))].map((to) => edge(id, to)),
     ],
   };
 }
 
-/** The last of the tasks that follow each other from the start of a stage. */
+/** The last of the tasks that follow each other from the start of a stage, up to a decision. */
 export function lastOf(board: Board, stageId: string): FlowNode | undefined {
   let last = entryOf(board, stageId);
   const seen = new Set<string>();
-  while (last && !seen.has(last.id)) {
+  while (last && !isDecision(last) && !seen.has(last.id)) {
     const { id } = last;
     seen.add(id);
     const next = board.edges.find(({ from, to }) => from === id && findTask(board, to));
@@ -98,8 +109,10 @@ export function removeTaskNode(board: Board, id: string): Board {
 export function bypassTask(board: Board, id: string): Board {
   const arriving = board.edges.filter(({ to }) => to === id);
   const leaving = board.edges.filter(({ from }) => from === id);
-  const isDecision = findTask(board, id)?.decision !== 'none';
-  const targets = [...new Set((isDecision ? leaving.slice(0, 1) : leaving).map(({ to }) => to))];
+  const task = findTask(board, id);
+  const targets = [
+    ...new Set((task && isDecision(task) ? leaving.slice(0, 1) : leaving).map(({ to }) => to)),
+  ];
   const others = board.edges.filter(({ from, to }) => from !== id && to !== id);
   const bridges = arriving.flatMap(({ from, outputId }) =>
     targets

@@ -34,11 +34,18 @@ function placeBelow({ nodes }: WorkflowTemplate, step: Step): Position {
   return place;
 }
 
+export interface StepPlace {
+  readonly afterId: string | null;
+  readonly stageId?: string | undefined;
+  /** The way out of a decision on which it stands. */
+  readonly wayId?: string | undefined;
+}
+
 /** Adds a task behind the chosen one, or at the end. The member names it next. */
 export function addStep(
   template: WorkflowTemplate,
   id: string,
-  { afterId, stageId }: { readonly afterId: string | null; readonly stageId?: string },
+  { afterId, stageId, wayId }: StepPlace,
 ): WorkflowTemplate {
   const after = template.nodes.find((node) => node.id === afterId);
   const place = after ? template.nodes.indexOf(after) + 1 : template.nodes.length;
@@ -59,8 +66,8 @@ export function addStep(
   const added = { ...template, nodes: template.nodes.toSpliced(place, 0, step) };
   const board = boardOf(template);
   if (board) {
-    const stage = stageId ?? board.states[0]?.id ?? '';
-    return changeBoard(added, (current) => insertTask(current, id, afterId, stage));
+    const place = { afterId, stageId: stageId ?? board.states[0]?.id ?? '', wayId };
+    return changeBoard(added, (current) => insertTask(current, id, place));
   }
   return after ? waitFor(added, id, after.id) : added;
 }

@@ -37,7 +37,7 @@ function reconnect(template: WorkflowTemplate, before: WorkflowTemplate, { id }:
     return changeBoard(template, (board) => {
       const stage =
         board.states.find((one) => old && one.id === findTask(old, id)?.stateId) ?? board.states[0];
-      return insertTask(board, id, afterId, stage?.id ?? '');
+      return insertTask(board, id, { afterId, stageId: stage?.id ?? '' });
     });
   }
   const ids = template.nodes.map((node) => node.id);

@@ -1,5 +1,5 @@
 import { Columns3, Network, Plus, Tags, UserRound } from 'lucide-react';
-import { useCallback, useMemo, useState, type ReactNode } from 'react';
+import { Fragment, useCallback, useMemo, useState, type ReactNode } from 'react';
 import { runOn, stageLook } from '../../../main/contracts/boards/board-rules.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import type { Translate } from '../../i18n/texts.ts';
@@ -12,12 +12,13 @@ import { AgentMark } from '../../parts/marks.tsx';
 import { useNarrow } from '../../parts/narrow.ts';
 import { StageIcon } from '../../parts/stage.tsx';
 import { Empty } from '../../parts/states.tsx';
+import { AddTask, addTask } from './add-task.tsx';
 import { MAX_STAGES, addStage, boardOf, changeBoard, type Board } from './board.ts';
 import { ConflictNote } from './conflict.tsx';
 import type { Step, WorkflowTemplate } from './content.ts';
 import { ItemFieldsDialog } from './item-fields.tsx';
 import { StageDialog } from './stage-dialog.tsx';
-import { MAX_TEMPLATE_TASKS, addStep, isArranged } from './steps.ts';
+import { MAX_TEMPLATE_TASKS, isArranged } from './steps.ts';
 import css from './templates.module.css';
 import { Unopened } from './unopened.tsx';
 import { useStagesInUse, useWorkflowEditor } from './use-editor.ts';
@@ -47,6 +48,8 @@ export function WorkflowTemplateEditor({ branchId, stepId, onStep, onCopied }: W
   const flow = useTemplateFlow(draft);
   const steps = useMemo(() => new Map(draft?.nodes.map((node) => [node.id, node])), [draft?.nodes]);
   const board = draft && boardOf(draft);
+  const editable = draft?.editable === true;
+  const full = (draft?.nodes.length ?? 0) >= MAX_TEMPLATE_TASKS;
   const heads = useMemo(
     () =>
       board &&
@@ -56,37 +59,32 @@ export function WorkflowTemplateEditor({ branchId, stepId, onStep, onCopied }: W
           const note = `passing-${stage.id}`;
           return [
             stage.id,
-            <button
-              key={stage.id}
-              type="button"
-              aria-label={stage.name}
-              aria-describedby={passing ? note : undefined}
-              className={css.head}
-              onClick={() => setLayer({ stageId: stage.id })}
-            >
-              <StageIcon look={stageLook(stage, board)} />
-              <span>
-                {stage.name}
-                {passing && <small id={note}>{t(`templates.${passing}`)}</small>}
-              </span>
-            </button>,
+            <Fragment key={stage.id}>
+              <button
+                type="button"
+                aria-label={stage.name}
+                aria-describedby={passing ? note : undefined}
+                className={css.head}
+                onClick={() => setLayer({ stageId: stage.id })}
+              >
+                <StageIcon look={stageLook(stage, board)} />
+                <span>
+                  {stage.name}
+                  {passing && <small id={note}>{t(`templates.${passing}`)}</small>}
+                </span>
+              </button>
+              {editable && <AddTask {...{ store, board, stage, full }} onAdded={open} />}
+            </Fragment>,
           ];
         }),
       ),
-    [board, t],
+    [board, editable, full, store, open, t],
   );
   if (!draft || !flow) return <Unopened state={state} rows={8} onRetry={reload} />;
-  const { editable } = draft;
-  const add = () => {
-    const id = crypto.randomUUID();
-    store.edited((template) => addStep(template, id, { afterId: stepId }));
-    onStep(id);
-  };
   const remove = (id: string) => {
     if (id === stepId) onStep(null);
     edits.remove(id);
   };
-  const full = draft.nodes.length >= MAX_TEMPLATE_TASKS;
   return (
     <div className={css.editor}>
       {state.phase === 'conflict' && <ConflictNote branchId={branchId} store={store} onCopied={onCopied} />}
@@ -96,7 +94,7 @@ export function WorkflowTemplateEditor({ branchId, stepId, onStep, onCopied }: W
             title={t('templates.noTasks')}
             action={
               editable && (
-                <Button look="filled" onClick={add}>
+                <Button look="filled" onClick={() => open(addTask(store, { afterId: null }))}>
                   {t('templates.firstTask')}
                 </Button>
               )
@@ -115,10 +113,9 @@ export function WorkflowTemplateEditor({ branchId, stepId, onStep, onCopied }: W
             tools={
               editable ? (
                 <>
-                  <Button small off={full} onClick={add}>
-                    <Plus size={14} strokeWidth={2} aria-hidden="true" />
-                    {t('templates.task')}
-                  </Button>
+                  {(!board || stepId !== null) && (
+                    <AddTask {...{ store, board, full }} afterId={stepId} onAdded={open} />
+                  )}
                   {board ? (
                     <>
                       <Button
