@@ -110,6 +110,8 @@ export class PlanTurn implements RunningTurn {
   }
 
   async steer(prompt: TransportPrompt): Promise<StoredMessage | null> {
+    // A turn gets pictures and the right to read files only at its start.
+    if (prompt.files.length > 0) return null;
     const { options, records } = this.#context;
     const { sessionId, cli } = this.#record;
     const before = [this.#replies.current, ...Array.from(this.#steers.values(), ({ message }) => message)];

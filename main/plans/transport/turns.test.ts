@@ -167,6 +167,17 @@ test('a steered prompt that the agent refuses, or never answers, gets a turn of 
   expect(await plan.outline()).toEqual(['> one', 'complete:', '> two', 'complete:', '> lost', 'complete:']);
 });
 
+test('a file that is sent to a working agent waits for the next turn, which may read it', async () => {
+  const plan = new ScriptedPlan();
+  await plan.send('one');
+  const file = { uri: 'file:///a.csv', mimeType: 'text/csv', displayName: 'a.csv', byteSize: 1 };
+  const waiting = plan.send('two', { delivery: 'steer', files: [file] });
+  await setImmediate();
+  expect(await plan.outline()).toEqual(['> one', 'streaming:']);
+  await plan.run.end();
+  expect((await waiting).text).toContain('a.csv: /a.csv');
+});
+
 test('a reply that a restart left behind reads as cancelled, and a running one does not', async () => {
   let now = 1_000;
   const plan = new ScriptedPlan('codex', { now: () => now });
