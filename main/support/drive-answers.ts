@@ -1,35 +1,40 @@
 import { lstat } from 'node:fs/promises';
+import path from 'node:path';
 import { systemScheduler, type Scheduler } from './deadline.ts';
 import { settlesWithin } from './wait.ts';
 
 const ANSWER_TIMEOUT_MS = 2000;
-/** Where a volume, a network share or a sync client's drive begins. On drive C lies the system, so its folders count singly. */
-const DRIVE =
-  /^(?:\/(?:Volumes|mnt)\/[^/]+|\/(?:run\/)?media\/[^/]+\/[^/]+|.*\/Library\/CloudStorage\/[^/]+|[ABD-Z]:|\\\\[^\\]+\\[^\\]+)/i;
 
 interface Probe {
   readonly settled: Promise<void>;
   isLate: boolean;
 }
 
-/**
- * The questions that are still open, by drive. Each holds one of the few threads on which the whole process reads files,
- * so a drive gets only one at a time.
- */
+/** The questions that are still open, by path. Each holds one of the few threads on which the process reads files. */
 const probes = new Map<string, Probe>();
 
-/** False for a network or cloud drive that hangs. A missing folder is an answer too. */
+/**
+ * False for a network or cloud drive that hangs. A missing folder is an answer too.
+ * Asks from the root down, so that a drive is asked once, however many of its folders are used and wherever it is mounted.
+ */
 export async function driveAnswers(folder: string, scheduler: Scheduler = systemScheduler): Promise<boolean> {
-  const drive = DRIVE.exec(folder)?.[0] ?? folder;
-  const probe = probes.get(drive) ?? startProbe(drive, folder);
-  if (probe.isLate) return false;
-  probe.isLate = !(await settlesWithin(probe.settled, ANSWER_TIMEOUT_MS, scheduler));
-  return !probe.isLate;
+  for (const place of withAncestors(folder)) {
+    const probe = probes.get(place) ?? startProbe(place);
+    if (probe.isLate) return false;
+    probe.isLate = !(await settlesWithin(probe.settled, ANSWER_TIMEOUT_MS, scheduler));
+    if (probe.isLate) return false;
+  }
+  return true;
 }
 
-function startProbe(drive: string, folder: string): Probe {
-  const settle = () => void probes.delete(drive);
-  const probe = { settled: lstat(folder).then(settle, settle), isLate: false };
-  probes.set(drive, probe);
+function withAncestors(folder: string): string[] {
+  const parent = path.dirname(folder);
+  return parent === folder ? [folder] : [...withAncestors(parent), folder];
+}
+
+function startProbe(place: string): Probe {
+  const settle = () => void probes.delete(place);
+  const probe = { settled: lstat(place).then(settle, settle), isLate: false };
+  probes.set(place, probe);
   return probe;
 }

@@ -334,7 +334,7 @@ test('an administrator’s proposal makes a company workspace, which others can 
 test('a drive that hangs holds up no other folder, and is asked one thing at a time', async () => {
   const mara = await computerOf('mara');
   const plans = await mara.share('Plans');
-  const stuck = mara.device.path('Library/CloudStorage/OneDrive-Acme');
+  const stuck = mara.device.path('NAS');
   for (const place of ['A', 'B'])
     await mara.share(path.relative(mara.device.folder, path.join(stuck, place)));
   const { lstat } = promises;
