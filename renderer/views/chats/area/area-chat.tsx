@@ -28,9 +28,9 @@ import { returnFocusToBox } from '../focus.ts';
 import { OpenChat } from '../open-chat.tsx';
 import { useChats, useOpenChat, useWaitsByChat } from '../state/context.tsx';
 import { itemChatOf } from '../state/directory.ts';
-import { failureKey, type ChatFault } from '../state/failures.ts';
+import { refusalKey } from '../state/failures.ts';
 import { NewChat } from '../state/new-chat.ts';
-import type { ReadyPrompt } from '../state/prompts.ts';
+import { hasFiles, type ReadyPrompt } from '../state/prompts.ts';
 import { chatTitle } from '../titles.ts';
 import css from './area-chat.module.css';
 import { resizeAreaChat, useAreaChatHeight, type AreaChatHeight } from './height.ts';
@@ -59,14 +59,7 @@ function ChatOfPlace({ place, resources, project, item }: AreaChatProps & { read
   const chats = useChats();
   const openChat = useOpenChat();
   const heights = useAreaChatHeight();
-  const newChat = useKept(
-    place,
-    () =>
-      new NewChat(chats.relay, chats.directory, (id) => chats.outbox(id), {
-        draftId: place,
-        ...(item && { item }),
-      }),
-  );
+  const newChat = useKept(place, () => new NewChat(chats, { draftId: place, ...(item && { item }) }));
   const begun = useKept(`${place}:session`, () => new Cell<HarnessSessionId | null>(null));
   const begunId = useCell(begun);
   const session = useCellValue(
@@ -79,7 +72,7 @@ function ChatOfPlace({ place, resources, project, item }: AreaChatProps & { read
   const panel = useSlide(height);
   const input = useRef<HTMLTextAreaElement>(null);
   const [creating, setCreating] = useState(false);
-  const [failure, setFailure] = useState<{ code: ChatFault; prompt: ReadyPrompt } | null>(null);
+  const failure = useCell(newChat.failure);
   const shared = !session && project?.kind === 'shared' ? project : null;
   const folder = useProjectFolder(shared);
 
@@ -97,6 +90,10 @@ function ChatOfPlace({ place, resources, project, item }: AreaChatProps & { read
     const boxes = chats.boxesByProject.get(projectId) ?? new Set();
     chats.boxesByProject.set(projectId, boxes.add(newChat.record));
   }, [chats, projectId, newChat]);
+  // The chat that had the focus goes when its first message is refused.
+  useEffect(() => {
+    if (failure && document.activeElement === document.body) input.current?.focus();
+  }, [failure]);
   const { label, text } = viewNote(view, resources);
   const sessionId = session?.id;
   useEffect(
@@ -116,7 +113,6 @@ function ChatOfPlace({ place, resources, project, item }: AreaChatProps & { read
     else inProject();
     const created = await newChat.begin(prompt);
     setCreating(false);
-    setFailure(created.ok ? null : { code: created.code, prompt });
     if (!created.ok) return;
     begun.set(created.value.id);
     heights.set('half');
@@ -181,7 +177,7 @@ function ChatOfPlace({ place, resources, project, item }: AreaChatProps & { read
                   ? t('chats.resources.about', { title: item.title })
                   : t('chats.area.ask')
             }
-            failure={failure && t(failureKey(failure.code))}
+            failure={failure && t(refusalKey(failure.code, hasFiles(failure.prompt), shared !== null))}
             held={creating}
             resources={labels}
             resolveWorkspace={() => {

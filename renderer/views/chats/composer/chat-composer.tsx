@@ -7,8 +7,9 @@ import { useChatCommands } from '../commands.ts';
 import { useChats, useWaitsByChat } from '../state/context.tsx';
 import type { Conversation } from '../state/conversation.ts';
 import { isBusy } from '../state/directory.ts';
-import { failureKey } from '../state/failures.ts';
+import { refusalKey } from '../state/failures.ts';
 import { MAX_FOLLOW_UPS } from '../state/outbox.ts';
+import { hasFiles } from '../state/prompts.ts';
 import { Composer } from './composer.tsx';
 import { ContextRing } from './context-ring.tsx';
 import { FollowUps } from './follow-ups.tsx';
@@ -28,10 +29,7 @@ export function ChatComposer({ session, conversation, input, resources }: ChatCo
   const outbox = useChats().outbox(session.id);
   const { failure } = useCell(outbox.sending);
   const queueFull = useCellValue(outbox.record, ({ followUps }) => followUps.length >= MAX_FOLLOW_UPS);
-  const hasFiles = useCellValue(
-    outbox.record,
-    ({ draft }) => draft.attachmentHandleIds.length + draft.workspaceReferenceIds.length > 0,
-  );
+  const withFiles = useCellValue(outbox.record, ({ draft }) => hasFiles(draft));
   // Whoever walks through the list by keyboard stays in it.
   const [autoFocus] = useState(() => !document.activeElement?.matches('[data-row]:focus-visible'));
   const chatModelId = useLastModel(session);
@@ -39,10 +37,7 @@ export function ChatComposer({ session, conversation, input, resources }: ChatCo
   const isWaiting = useWaitsByChat().has(session.id);
   const { value: projects = [] } = useProjects();
   const isOfProject = projects.some(({ id, kind }) => id === session.projectId && kind === 'shared');
-  const refusal =
-    failure === 'prompt-not-admitted' && hasFiles
-      ? 'chats.failures.notSentWithFiles'
-      : failure && failureKey(failure === 'project-folder-missing' && !isOfProject ? 'folder-gone' : failure);
+  const refusal = failure && refusalKey(failure, withFiles, isOfProject);
   return (
     <>
       <FollowUps outbox={outbox} busy={busy} answerFirst={isWaiting} onEdit={() => input.current?.focus()} />

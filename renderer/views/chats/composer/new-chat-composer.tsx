@@ -8,8 +8,8 @@ import { useTexts } from '../../../i18n/context.tsx';
 import { Select } from '../../../parts/menu.tsx';
 import { useWorkInFolder } from '../commands.ts';
 import { useChats, useOpenChat } from '../state/context.tsx';
-import { failureKey, type ChatFault } from '../state/failures.ts';
-import type { ReadyPrompt } from '../state/prompts.ts';
+import { refusalKey } from '../state/failures.ts';
+import { hasFiles, type ReadyPrompt } from '../state/prompts.ts';
 import { Composer } from './composer.tsx';
 
 const PRIVATE = 'private';
@@ -22,7 +22,8 @@ export default function NewChatComposer({ autoFocus = false }: { readonly autoFo
   const openChat = useOpenChat();
   const input = useRef<HTMLTextAreaElement>(null);
   const [creating, setCreating] = useState(false);
-  const [failure, setFailure] = useState<ChatFault | null>(null);
+  const failure = useCell(newChat.failure);
+  const project = useCell(newChat.project);
   useEffect(() => void newChat.record.load(), [newChat]);
   // Also when "New chat" is chosen while the box is there already.
   const { route } = useNavigation();
@@ -34,7 +35,6 @@ export default function NewChatComposer({ autoFocus = false }: { readonly autoFo
     setCreating(true);
     const begun = await newChat.begin(prompt);
     setCreating(false);
-    setFailure(begun.ok ? null : begun.code);
     if (begun.ok) openChat(begun.value.id);
   };
   return (
@@ -43,18 +43,18 @@ export default function NewChatComposer({ autoFocus = false }: { readonly autoFo
       input={input}
       autoFocus={autoFocus}
       placeholder={t('chats.composer.placeholder')}
-      failure={failure && t(failureKey(failure))}
+      failure={failure && t(refusalKey(failure.code, hasFiles(failure.prompt), project !== null))}
       held={creating}
       resolveWorkspace={() => newChat.resolveWorkspace()}
       onSend={(prompt) => void begin(prompt)}
     >
-      <PlaceChoice onChange={() => setFailure(null)} />
+      <PlaceChoice />
     </Composer>
   );
 }
 
 /** The project or folder that the chat begins in. The project chosen in the navigation does not decide it. */
-function PlaceChoice({ onChange }: { readonly onChange: () => void }) {
+function PlaceChoice() {
   const { t } = useTexts();
   const { newChat, workspaces } = useChats();
   const workInFolder = useWorkInFolder();
@@ -73,7 +73,7 @@ function PlaceChoice({ onChange }: { readonly onChange: () => void }) {
   }
   places.set(OTHER_FOLDER, t('chats.workspace.add'));
   const choose = (value: string) => {
-    onChange();
+    newChat.failure.set(null);
     if (value === OTHER_FOLDER) return void workInFolder();
     const folder = folders.find(({ id }) => id === value);
     newChat.placeIn(

@@ -370,6 +370,30 @@ test.each([
   expect([count, stored()]).toEqual([calls, ['Hello']]);
 });
 
+test('a refused first message is back in the box for a new chat, and the next try makes no second one', async () => {
+  const runtime = new TestRuntime();
+  const { chats, stored } = await openPage(runtime);
+  const made = HarnessSessionSchema.parse({ ...CHAT, id: 'ses_new', title: 'New chat', hasMessages: false });
+  let creations = 0;
+  runtime.answers['sessions.create'] = () => ((creations += 1), made);
+  runtime.answers['messages.send'] = () => refuse('prompt-not-admitted');
+  const isListed = () => chats.directory.get(made.id) !== undefined;
+  await chats.newChat.begin(prompt('Hello'));
+  chats.select(made.id);
+  expect(isListed()).toBe(true);
+  await settled();
+  expect(chats.newChat.record.get().draft.text).toBe('Hello');
+  expect(chats.newChat.failure.get()?.code).toBe('prompt-not-admitted');
+  expect([isListed(), chats.navigation.get().selectedSessionId]).toEqual([false, null]);
+  runtime.publish({ kind: 'session.upserted', session: made });
+  expect(isListed()).toBe(false);
+
+  runtime.answers['messages.send'] = (request) => runtime.admit(request);
+  await chats.newChat.begin(prompt('Hello'));
+  await settled();
+  expect([creations, stored(), isListed()]).toEqual([1, ['Hello'], true]);
+});
+
 test('a second chat in a folder leaves its project to the runtime', async () => {
   const runtime = new TestRuntime();
   const workspaceHandleId = OpaqueWorkspaceHandleIdSchema.parse('workspace_folder');

@@ -59,7 +59,7 @@ export class ChatClient {
     this.directory = new ChatDirectory(this.relay);
     this.workspaces = new Workspaces(this.relay);
     this.waits = new Waits(this.relay);
-    this.newChat = new NewChat(this.relay, this.directory, (sessionId) => this.outbox(sessionId));
+    this.newChat = new NewChat(this);
     this.navigation = new SavedRecord(this.relay, null, { read: (value) => value, write: (value) => value });
   }
 
@@ -107,6 +107,11 @@ export class ChatClient {
   /** Null opens a new chat. */
   select(selectedSessionId: HarnessSessionId | null): void {
     this.navigation.change((value) => ({ ...value, selectedSessionId }));
+  }
+
+  /** Shows a new chat where this one was open. */
+  leave(sessionId: HarnessSessionId): void {
+    if (this.navigation.get().selectedSessionId === sessionId) this.select(null);
   }
 
   /** The member looks at this chat until the returned function is called. */
@@ -165,9 +170,9 @@ export class ChatClient {
     this.#conversations.delete(sessionId);
     this.#outboxes.get(sessionId)?.discard();
     this.#outboxes.delete(sessionId);
+    this.leave(sessionId);
     this.navigation.change((value) => ({
       ...value,
-      selectedSessionId: value.selectedSessionId === sessionId ? null : value.selectedSessionId,
       pinnedSessionIds: value.pinnedSessionIds.filter((id) => id !== sessionId),
     }));
   }

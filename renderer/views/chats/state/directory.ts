@@ -68,6 +68,8 @@ export class ChatDirectory {
   readonly #relay: Relay;
   /** For each read under way, the chats that changed meanwhile: the read's copy of them may be older. */
   readonly #changedDuringReads = new Set<Set<string>>();
+  /** Made for a first message that is yet to be sent, so to the member they are no chats yet. */
+  readonly #reserved = new Map<string, HarnessSession>();
   /** Undefined until the engine's state is known. */
   #engineReadyAt: string | null | undefined;
 
@@ -80,11 +82,28 @@ export class ChatDirectory {
   }
 
   put(session: HarnessSession): void {
-    this.#change(session.id, (sessions) => sessions.set(session.id, session));
+    if (!this.#withholds(session)) this.#change(session.id, (sessions) => sessions.set(session.id, session));
   }
 
   remove(sessionId: string): void {
+    this.#reserved.delete(sessionId);
     this.#change(sessionId, (sessions) => sessions.delete(sessionId));
+  }
+
+  /** Keeps an empty chat out of the list until it is released or gets a message. */
+  reserve(session: HarnessSession): void {
+    this.remove(session.id);
+    this.#reserved.set(session.id, session);
+  }
+
+  reserved(sessionId: string): HarnessSession | undefined {
+    return this.#reserved.get(sessionId);
+  }
+
+  release(sessionId: string): void {
+    const session = this.#reserved.get(sessionId);
+    this.#reserved.delete(sessionId);
+    if (session) this.put(session);
   }
 
   /**
@@ -202,10 +221,19 @@ export class ChatDirectory {
         if (onPage && !known.isSubagent && !changed.has(known.id)) sessions.delete(known.id);
       }
     }
-    for (const session of result.value)
-      if (!changed.has(session.id)) sessions.set(session.id, this.#shown(session));
+    for (const session of result.value) {
+      if (!changed.has(session.id) && !this.#withholds(session))
+        sessions.set(session.id, this.#shown(session));
+    }
     this.state.patch({ sessions });
     return { cursor: last?.id ?? null };
+  }
+
+  #withholds(session: HarnessSession): boolean {
+    if (session.hasMessages !== false) this.#reserved.delete(session.id);
+    if (!this.#reserved.has(session.id)) return false;
+    this.#reserved.set(session.id, session);
+    return true;
   }
 
   /** An open question outlives the engine. */

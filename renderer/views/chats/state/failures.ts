@@ -32,6 +32,12 @@ export function failureKey(code: ChatFault): PlainTextKey {
   return FAILURE_TEXTS[code] ?? 'chats.failures.unknown';
 }
 
+/** The runtime's codes for a refused message don't tell a file from a text, nor a project's folder from another one. */
+export function refusalKey(code: ChatFault, hasFiles: boolean, isOfProject: boolean): PlainTextKey {
+  if (code === 'prompt-not-admitted' && hasFiles) return 'chats.failures.notSentWithFiles';
+  return failureKey(code === 'project-folder-missing' && !isOfProject ? 'folder-gone' : code);
+}
+
 /** After any other failure the prompt may have reached the engine. */
 const NOT_SENT: ReadonlySet<ChatFault> = new Set([
   'prompt-not-admitted',

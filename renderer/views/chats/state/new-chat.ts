@@ -6,6 +6,7 @@ import type {
 import type { HarnessSession } from '../../../../main/contracts/harness/sessions.ts';
 import { Cell } from '../../../data/cell.ts';
 import type { ChatDirectory } from './directory.ts';
+import type { ChatFault } from './failures.ts';
 import type { Outbox } from './outbox.ts';
 import {
   cleared,
@@ -13,6 +14,7 @@ import {
   isBlank,
   withPromptRestored,
   type ChatRecord,
+  type Prompt,
   type ReadyPrompt,
 } from './prompts.ts';
 import type { Relay, Result } from './relay.ts';
@@ -26,6 +28,14 @@ const ABANDONED_AFTER_MS = 30 * 60_000;
 
 export function isUntitled({ title }: HarnessSession): boolean {
   return title === PLACEHOLDER_TITLE || /^(?:New|Child) session - \d{4}-/.test(title);
+}
+
+interface Chats {
+  readonly relay: Relay;
+  readonly directory: ChatDirectory;
+  outbox(sessionId: HarnessSessionId): Outbox;
+  /** Shows a new chat where this one is open. */
+  leave(sessionId: HarnessSessionId): void;
 }
 
 /** For a chat that begins inside another view. */
@@ -42,24 +52,18 @@ export class NewChat {
   readonly workspace = new Cell<OpaqueWorkspaceHandleId | null>(null);
   /** A shared project, whose folder the runtime finds by itself. */
   readonly project = new Cell<{ readonly id: string; readonly name: string } | null>(null);
-  readonly #relay: Relay;
-  readonly #directory: ChatDirectory;
-  readonly #outboxOf: (sessionId: HarnessSessionId) => Outbox;
+  /** Why the last try did not begin a chat. */
+  readonly failure = new Cell<{ readonly code: ChatFault; readonly prompt: ReadyPrompt } | null>(null);
+  readonly #chats: Chats;
   readonly #item: NewChatPlace['item'];
   #note: PromptNote | null = null;
+  /** The chat that the next message goes to. The directory keeps it out of the list until then. */
   #created: Promise<Result<HarnessSession>> | null = null;
 
-  constructor(
-    relay: Relay,
-    directory: ChatDirectory,
-    outboxOf: (sessionId: HarnessSessionId) => Outbox,
-    place: NewChatPlace = { draftId: DRAFT_ID },
-  ) {
-    this.#relay = relay;
-    this.#directory = directory;
-    this.#outboxOf = outboxOf;
+  constructor(chats: Chats, place: NewChatPlace = { draftId: DRAFT_ID }) {
+    this.#chats = chats;
     this.#item = place.item;
-    this.record = createChatRecord(relay, place.draftId as HarnessSessionId);
+    this.record = createChatRecord(chats.relay, place.draftId as HarnessSessionId);
   }
 
   attachNote(note: PromptNote): void {
@@ -74,6 +78,7 @@ export class NewChat {
     this.workspace.set(workspace);
     this.project.set(project);
     this.#created = null;
+    this.failure.set(null);
     // They name files of the other folder.
     this.record.change((entry) => ({ ...entry, draft: { ...entry.draft, workspaceReferenceIds: [] } }));
   }
@@ -86,16 +91,24 @@ export class NewChat {
     return created.ok ? created.value.workspaceHandleId : null;
   }
 
-  /** Creates the chat and hands it the prompt; whatever becomes of the send shows there. */
+  /** Creates the chat and hands it the prompt. */
   async begin(prompt: ReadyPrompt): Promise<Result<HarnessSession>> {
     const created = await this.#create();
+    this.failure.set(created.ok ? null : { code: created.code, prompt });
     if (!created.ok) return created;
     this.#created = null;
-    const outbox = this.#outboxOf(created.value.id);
+    const { id } = created.value;
+    const outbox = this.#chats.outbox(id);
     await outbox.record.load();
     outbox.attachNote(this.#note);
     this.#note = null;
-    void outbox.submit(prompt);
+    this.#chats.directory.release(id);
+    const [workspace, project] = [this.workspace.get(), this.project.get()];
+    void outbox.submit(prompt).then(() => {
+      if (!this.#takeBack(id, prompt)) return;
+      this.workspace.set(workspace);
+      this.project.set(project);
+    });
     // What was typed while the chat was being created goes along into its message box.
     const typed = this.record.get().draft.text.trimStart();
     if (typed.startsWith(prompt.text) && typed.trim() !== prompt.text) {
@@ -112,33 +125,57 @@ export class NewChat {
     // References name files of the folder that the other chat was to work in.
     const draft = { ...record.get().draft, workspaceReferenceIds: [] };
     if (isBlank(draft)) return false;
-    this.record.change((entry) => ({ ...entry, draft: withPromptRestored(entry.draft, draft) }));
-    record.change((entry) => ({ ...entry, draft: cleared(draft) }));
+    this.#move(record, draft);
     return true;
   }
 
   /** Deletes the chats that were created and never got a message or a draft. */
   async removeAbandoned(): Promise<void> {
-    const reserved = await this.#created;
-    for (const session of this.#directory.state.get().sessions.values()) {
-      const old = Date.now() - Date.parse(session.createdAt) > ABANDONED_AFTER_MS;
-      if (!old || !isEmptyChat(session) || (reserved?.ok && reserved.value.id === session.id)) continue;
-      const { record } = this.#outboxOf(session.id);
+    for (const session of this.#chats.directory.state.get().sessions.values()) {
+      if (!isEmptyChat(session)) continue;
+      const { record } = this.#chats.outbox(session.id);
       if (!(await record.load())) continue;
       const { draft, followUps, ordinarySend } = record.get();
       if (!isBlank(draft) || followUps.length > 0 || ordinarySend) continue;
+      this.#hide(session);
+      const isOld = Date.now() - Date.parse(session.createdAt) > ABANDONED_AFTER_MS;
       const request = { schemaVersion: 1, sessionId: session.id, onlyIfEmpty: true } as const;
-      if ((await this.#relay.call('sessions.delete', request)).ok) this.#directory.remove(session.id);
+      if (isOld) await this.#chats.relay.call('sessions.delete', request);
     }
+  }
+
+  /**
+   * A refused first message returns to this box, and the next one goes to the same chat: otherwise each try would leave an
+   * untitled one behind. It stays in its chat if the member has gone on here or there.
+   */
+  #takeBack(id: HarnessSessionId, prompt: ReadyPrompt): boolean {
+    const session = this.#chats.directory.get(id);
+    const { record, sending } = this.#chats.outbox(id);
+    const { draft, followUps } = record.get();
+    const { failure } = sending.get();
+    const hasGoneOn = followUps.length > 0 || this.#created !== null || !isBlank(this.record.get().draft);
+    if (failure === null || hasGoneOn || session?.hasMessages !== false) return false;
+    this.#move(record, draft);
+    this.#created = Promise.resolve({ ok: true, value: session });
+    this.failure.set({ code: failure, prompt });
+    this.#hide(session);
+    return true;
+  }
+
+  #move(record: ChatRecord, draft: Prompt): void {
+    this.record.change((entry) => ({ ...entry, draft: withPromptRestored(entry.draft, draft) }));
+    record.change((entry) => ({ ...entry, draft: cleared(draft) }));
+  }
+
+  #hide(session: HarnessSession): void {
+    this.#chats.directory.reserve(session);
+    this.#chats.leave(session.id);
   }
 
   async #create(): Promise<Result<HarnessSession>> {
     const earlier = await this.#created;
-    // The member may have found that chat in the list and used or deleted it.
-    const unused = earlier?.ok && this.#directory.get(earlier.value.id);
-    if (unused && (this.#item ? unused.hasMessages === false : isEmptyChat(unused)))
-      return { ok: true, value: unused };
-
+    const unused = earlier?.ok && this.#chats.directory.reserved(earlier.value.id);
+    if (unused) return { ok: true, value: unused };
     this.#created = this.#createIn();
     return this.#created;
   }
@@ -149,9 +186,9 @@ export class NewChat {
     // For a folder the runtime finds the project, and refuses one that the folder does not belong to.
     const projectId = this.project.get()?.id as HarnessSession['projectId'];
     const create = () =>
-      this.#relay.call('sessions.create', {
+      this.#chats.relay.call('sessions.create', {
         schemaVersion: 1,
-        organizationId: this.#relay.organizationId,
+        organizationId: this.#chats.relay.organizationId,
         taskId: null,
         parentSessionId: null,
         workspaceHandleId,
@@ -162,13 +199,13 @@ export class NewChat {
     const start = Date.now();
     let created = await create();
     if (!created.ok && created.code === 'runtime-rotated' && !this.#item) {
-      await this.#directory.reload();
-      const made = [...this.#directory.state.get().sessions.values()].find(
+      await this.#chats.directory.reload();
+      const made = [...this.#chats.directory.state.get().sessions.values()].find(
         (session) => Date.parse(session.createdAt) >= start && isEmptyChat(session),
       );
       created = made ? { ok: true, value: made } : await create();
     }
-    if (created.ok) this.#directory.put(created.value);
+    if (created.ok) this.#chats.directory.reserve(created.value);
     const isFolderGone = !created.ok && created.code === 'not-found' && workspaceHandleId !== null;
     return isFolderGone ? { ok: false, code: 'folder-gone' } : created;
   }

@@ -38,8 +38,12 @@ export function cleared({ selectedModelId, modelVariant }: Prompt): Prompt {
   return { ...EMPTY_PROMPT, selectedModelId, modelVariant };
 }
 
-export function isBlank({ text, attachmentHandleIds, workspaceReferenceIds }: Prompt): boolean {
-  return text.trim() === '' && attachmentHandleIds.length + workspaceReferenceIds.length === 0;
+export function hasFiles({ attachmentHandleIds, workspaceReferenceIds }: Prompt): boolean {
+  return attachmentHandleIds.length + workspaceReferenceIds.length > 0;
+}
+
+export function isBlank(prompt: Prompt): boolean {
+  return prompt.text.trim() === '' && !hasFiles(prompt);
 }
 
 export function withSkills(draft: Prompt, skills: Prompt['skillSelections']): Prompt {
