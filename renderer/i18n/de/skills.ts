@@ -45,12 +45,6 @@ export const skills: Translation<typeof source> = {
     newer: 'Neuere Fassung',
     findings: 'Vor dem Veröffentlichen zu beheben',
   },
-  tools: {
-    validate: 'Ordner der Fähigkeit prüfen',
-    get: 'Fähigkeit lesen',
-    create: 'Fähigkeit anlegen',
-    update: 'Fähigkeit ändern',
-  },
   picker: {
     button: 'Eine Fähigkeit verwenden',
     none: 'Sie haben noch keine Fähigkeiten. Fügen Sie in der Bibliothek welche hinzu.',

@@ -43,12 +43,6 @@ export const skills = {
     newer: 'Newer version',
     findings: 'To fix before publishing',
   },
-  tools: {
-    validate: 'Validate skill folder',
-    get: 'Read Library skill',
-    create: 'Create Library skill',
-    update: 'Update Library skill',
-  },
   picker: {
     button: 'Use a skill',
     none: 'You have no skills yet. Add some in the Library.',

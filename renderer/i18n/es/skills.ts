@@ -44,12 +44,6 @@ export const skills: Translation<typeof source> = {
     newer: 'Versión más reciente',
     findings: 'Para corregir antes de publicar',
   },
-  tools: {
-    validate: 'Comprobar la carpeta de la habilidad',
-    get: 'Leer la habilidad',
-    create: 'Crear una habilidad',
-    update: 'Modificar la habilidad',
-  },
   picker: {
     button: 'Usar una habilidad',
     none: 'Aún no tienes habilidades. Añádelas en la biblioteca.',

@@ -45,12 +45,6 @@ export const skills: Translation<typeof source> = {
     newer: 'Version plus récente',
     findings: 'À corriger avant de publier',
   },
-  tools: {
-    validate: 'Vérifier le dossier de la compétence',
-    get: 'Lire la compétence',
-    create: 'Créer une compétence',
-    update: 'Modifier la compétence',
-  },
   picker: {
     button: 'Utiliser une compétence',
     none: 'Vous n’avez pas encore de compétences. Ajoutez-en dans la bibliothèque.',

@@ -44,12 +44,6 @@ export const skills: Translation<typeof source> = {
     newer: 'Nieuwere versie',
     findings: 'Op te lossen vóór het publiceren',
   },
-  tools: {
-    validate: 'Map van de vaardigheid controleren',
-    get: 'Vaardigheid lezen',
-    create: 'Vaardigheid maken',
-    update: 'Vaardigheid wijzigen',
-  },
   picker: {
     button: 'Een vaardigheid gebruiken',
     none: 'Je hebt nog geen vaardigheden. Voeg ze toe in de bibliotheek.',

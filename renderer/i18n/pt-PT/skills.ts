@@ -44,12 +44,6 @@ export const skills: Translation<typeof source> = {
     newer: 'Versão mais recente',
     findings: 'A corrigir antes de publicar',
   },
-  tools: {
-    validate: 'Verificar a pasta da competência',
-    get: 'Ler a competência',
-    create: 'Criar uma competência',
-    update: 'Alterar a competência',
-  },
   picker: {
     button: 'Usar uma competência',
     none: 'Ainda não tem competências. Adicione-as na biblioteca.',

@@ -19,7 +19,8 @@ test.each([
   ['skill', { inputSummary: 'Clicking' }, 'Compétence lueClicking'],
   ['bash', { displayName: 'Run command', title: 'Run your command' }, 'Commande exécutée'],
   ['bash', { state: 'failed', title: 'List the files' }, 'Exécution d’une commandeList the filesen échec'],
-  ['computer_click', { error: COMPUTER_NOT_APPROVED }, 'Cliquerrefusé'],
+  ['computer_click', { error: COMPUTER_NOT_APPROVED }, 'Clicrefusé'],
+  ['xlsx_read_range', {}, 'Cellules lues'],
   ['browser', { error: CAPABILITY_FAILURES.cancelled.message }, 'Navigateurarrêté'],
   ['read', { ...attached, attachments: [{ displayName: 'Offer.docx' }] }, 'LuOffer.docx'],
 ])('a %s step is named in the member’s words', (nativeTool, part, shown) => {

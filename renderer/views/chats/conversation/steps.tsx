@@ -43,6 +43,7 @@ import { useTexts } from '../../../i18n/context.tsx';
 import type { PlainTextKey, Translate } from '../../../i18n/texts.ts';
 import { LinkButton } from '../../../parts/button.tsx';
 import { classes } from '../../../parts/classes.ts';
+import { Link } from '../../../parts/markdown/links.tsx';
 import { useNarrow } from '../../../parts/narrow.ts';
 import { Spinner } from '../../../parts/spinner.tsx';
 import { connectorToolLabel } from '../../../rules/connectors.ts';
@@ -97,7 +98,7 @@ const EVERYDAY_TOOLS: Partial<Named<LocalToolName>> = {
   search_capabilities: ['steps.search_capabilities', Search],
   load_capabilities: ['steps.load_capabilities', Plug],
   execute_code: ['steps.execute_code', Code],
-  show_ui: ['receipts.tools.show_ui', LayoutDashboard],
+  show_ui: ['steps.show_ui', LayoutDashboard],
   chat_search: ['steps.chat_search', Search],
   chat_read: ['steps.chat_read', MessagesSquare],
   chat_message: ['steps.chat_message', MessagesSquare],
@@ -111,13 +112,13 @@ const EVERYDAY_TOOLS: Partial<Named<LocalToolName>> = {
   read_skill_resource: ['steps.skill', ScrollText],
   create_new_skill: ['steps.create_new_skill', ScrollText],
   load_connectors: ['steps.load_connectors', Plug],
-  check_office_environment: ['receipts.tools.check_office_environment', Wrench],
-  task_status: ['receipts.tools.task_status', Bot],
+  check_office_environment: ['steps.check_office_environment', Wrench],
+  task_status: ['steps.task_status', Bot],
   invalid: ['receipts.tools.invalid', Wrench],
-  ostrel_skills_get: ['skills.tools.get', ScrollText],
-  ostrel_skills_validate: ['skills.tools.validate', ScrollText],
-  ostrel_skills_create: ['skills.tools.create', ScrollText],
-  ostrel_skills_update: ['skills.tools.update', ScrollText],
+  ostrel_skills_get: ['steps.skills.get', ScrollText],
+  ostrel_skills_validate: ['steps.skills.validate', ScrollText],
+  ostrel_skills_create: ['steps.skills.create', ScrollText],
+  ostrel_skills_update: ['steps.skills.update', ScrollText],
   ostrel_templates_search: ['steps.templates.search', LayoutTemplate],
   ostrel_templates_get: ['steps.templates.get', LayoutTemplate],
   ostrel_templates_task_create: ['steps.templates.task_create', LayoutTemplate],
@@ -143,9 +144,9 @@ function toolLabel(part: HarnessToolPart, state: StepState, t: Translate): strin
   // The name begins with the connector's key, and the step shows the connector beside it.
   if (source === 'external_mcp') return connectorToolLabel(displayName.replace(/^[^:]*: /, ''));
   const action = nativeTool && COMPUTER_TOOL_ACTIONS.get(nativeTool);
-  if (action) return t(`receipts.tools.computer.${action}`);
+  if (action) return t(`steps.computer.${action}.${form}`);
   if (nativeTool?.startsWith(EXCEL_PREFIX))
-    return t(`receipts.tools.excel.${nativeTool.slice(EXCEL_PREFIX.length) as ExcelTool}`);
+    return t(`steps.excel.${nativeTool.slice(EXCEL_PREFIX.length) as ExcelTool}.${form}`);
   const browsing = nativeTool === 'browser' && browserOperation(part);
   if (browsing) return t(`steps.browser.${browsing}.${form}`);
   const [key] = (nativeTool && EVERYDAY_TOOLS[nativeTool]) || [];
@@ -165,6 +166,14 @@ function withAttachmentName(part: HarnessToolPart): HarnessToolPart {
   if (!name || !part.title || part.title.endsWith(name)) return part;
   return { ...part, title: name, inputSummary: name };
 }
+
+/** A file that lies outside the chat's folder: no agent can hand it over, but the member's click opens it. */
+function outsideFile({ attachments, nativeTool, title }: HarnessToolPart): string | null {
+  const isFileStep = /^(?:read|write|edit)$/.test(nativeTool ?? '');
+  return isFileStep && attachments.length === 0 && title && /^~?[\\/]/.test(title) ? title : null;
+}
+
+const fileHref = (place: string) => place.split(/[\\/]/).map(encodeURIComponent).join('/');
 
 /** A fetched page's title carries its media type, and the default summary only lists parameter names. */
 function subjectOf({ nativeTool, title, inputSummary, displayName }: HarnessToolPart): string | undefined {
@@ -317,6 +326,7 @@ function ToolStep({ part: given, state }: StepProps<'tool'>) {
     ],
   ];
   const known = facts.filter(([, text]) => text);
+  const outside = outsideFile(part);
   return (
     <StepLine
       icon={toolIcon(part)}
@@ -336,6 +346,7 @@ function ToolStep({ part: given, state }: StepProps<'tool'>) {
           </dl>
           <div className={css.files}>
             <FileChips files={attachments} />
+            {outside && <Link href={fileHref(outside)}>{outside}</Link>}
           </div>
         </>
       )}
