@@ -1,9 +1,12 @@
+import type { OpenCodeHarnessError, OpenCodeTransportError } from '../../contracts/harness/failures.ts';
 import type { ChatErrorName } from '../../contracts/ipc/error-names.ts';
 import { ipcFailure, type IpcFailure } from '../../contracts/ipc/envelope.ts';
 import { harnessFailure, type RelayedHarnessCode } from '../../contracts/ipc/harness-failures.ts';
 import { OBSTACLE_MESSAGES } from '../../contracts/product/local-obstacles.ts';
 import { USAGE_LIMIT_MESSAGE } from '../../contracts/usage/blocking.ts';
 import { localObstacle } from '../../local-data/runtime.ts';
+import type { ProjectChatError } from '../../projects/chats.ts';
+import type { DesktopPrivateHarnessApplicationError } from '../private/failures.ts';
 
 export class ProductWindowHarnessRelayError extends Error {
   override readonly name = 'ProductWindowHarnessRelayError';
@@ -17,8 +20,8 @@ export class ProductWindowHarnessRelayError extends Error {
 
 export const NOT_SENT = ipcFailure('prompt-not-admitted', 'Your message was not sent. Please try again.');
 
+type EngineError = OpenCodeHarnessError | OpenCodeTransportError;
 const ENGINE_ERRORS = ['OpenCodeHarnessError', 'OpenCodeTransportError'] as const satisfies ChatErrorName[];
-type EngineErrorName = (typeof ENGINE_ERRORS)[number];
 
 const RELAYED_CODES: readonly RelayedHarnessCode[] = [
   'connector_not_ready',
@@ -37,8 +40,14 @@ const RELAYED_CODES: readonly RelayedHarnessCode[] = [
   'invalid_boundary_data',
 ];
 
-type FailureKind = Exclude<ChatErrorName, EngineErrorName> | 'engine';
-type FailureKey = FailureKind | `${FailureKind} ${string}`;
+type FailureKey =
+  | Exclude<ChatErrorName, (typeof ENGINE_ERRORS)[number]>
+  | `ProjectChatError ${ProjectChatError['code']}`
+  | `DesktopPrivateHarnessApplicationError ${DesktopPrivateHarnessApplicationError['code']}`
+  | `engine ${EngineError['code']}`;
+
+const ROTATION: FailureKey = 'engine runtime_rotated';
+const WORKSPACE_UNAVAILABLE: FailureKey = 'ProjectChatError workspace_unavailable';
 
 /** By the error's name and code, else by its name. The classes belong to many subsystems, some above this one. */
 const FAILURES: ReadonlyMap<string, IpcFailure> = new Map<FailureKey, IpcFailure>([
@@ -53,7 +62,7 @@ const FAILURES: ReadonlyMap<string, IpcFailure> = new Map<FailureKey, IpcFailure
   ],
   ['ProjectChatError not_member', ipcFailure('not-authorized', "You're not a member of this project.")],
   [
-    'ProjectChatError workspace_unavailable',
+    WORKSPACE_UNAVAILABLE,
     ipcFailure('not-found', "This project's workspace isn't linked on this desktop yet."),
   ],
   ['ProjectChatError project_folder_missing', harnessFailure('project_folder_missing')],
@@ -84,7 +93,7 @@ function identify(error: unknown): { readonly kind: string; readonly key: string
 }
 
 export function isRotation(error: unknown): boolean {
-  return identify(error).key === 'engine runtime_rotated';
+  return identify(error).key === ROTATION;
 }
 
 /**
@@ -93,7 +102,7 @@ export function isRotation(error: unknown): boolean {
  */
 export function mapHarnessFailure(error: unknown): IpcFailure {
   const { kind, key } = identify(error);
-  const cause = key === 'ProjectChatError workspace_unavailable' && (error as Error).cause;
+  const cause = key === WORKSPACE_UNAVAILABLE && (error as Error).cause;
   if (cause instanceof Error) return ipcFailure('not-found', cause.message);
   const failure = FAILURES.get(key) ?? FAILURES.get(kind) ?? harnessFailure('harness_unavailable');
   const obstacle = localObstacle(error);
