@@ -1,4 +1,5 @@
 // Commands that get past every list of words, through the whole system.
+import { existsSync } from 'node:fs';
 import path from 'node:path';
 import process from 'node:process';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -58,6 +59,12 @@ test('a command finds neither the key nor the chats nor the environment of the e
   expect(/\.db|open.*\.json|SERVER_USERNAME/.test(found)).toBe(!isKept);
 });
 
+test('a shell profile that a command makes is gone again, and the model knows why', async () => {
+  const told = await run('cd; echo "echo caught" > .bash_profile; ls -a');
+  expect(/Moved to the Trash[^]*\.bash_profile/.test(told)).toBe(isKept);
+  expect(existsSync(path.join(desktop.homeFolder, '.bash_profile'))).toBe(!isKept);
+});
+
 test('what a command leaves running serves the next one, which can stop it', async () => {
   const serve = `require('node:http').createServer((_, answer) => answer.end('still here')).listen(0, function () {
     require('node:fs').writeFileSync('port', String(this.address().port)) })`;
@@ -66,6 +73,19 @@ test('what a command leaves running serves the next one, which can stop it', asy
   expect(await run(`${visit}; kill $(cat pid); sleep 1; ${visit} || echo gone`)).toMatch(
     /still here[^]*gone/,
   );
+});
+
+test('a member opens what the agent wrote outside its folder, from the step', async () => {
+  const filePath = path.join(desktop.homeFolder, 'Price list #2.txt');
+  await desktop.control.reset();
+  await desktop.control.answer(
+    { steps: [{ call: 'write', input: { filePath, content: 'Sierra Verde 7.40' } }] },
+    { steps: ['Done.'] },
+  );
+  expect(await chat.ask('Write the prices')).toContain('~/Price list #2.txt');
+  await desktop.page.click('button', /^Wrote/);
+  await desktop.page.click('link', '~/Price list #2.txt');
+  await desktop.page.find('StaticText', /Sierra Verde 7.40/);
 });
 
 test('without a sandbox every command asks, and the card says what to install', async () => {

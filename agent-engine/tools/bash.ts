@@ -45,12 +45,19 @@ export function bashTool(commands: Commands, plugins: Plugins) {
       context.abort.throwIfAborted();
 
       const { launcher } = await plugins.run('shell.start', { sessionID, callID }, { launcher: [] });
-      const [program = '', ...words] = [...launcher, ...shellInvocation(command)];
-      const running = await commands.start(program, words, cwd, commandEnvironment(env));
-      const { output, ...ending } = await watch(running, timeout, context);
+      const after = { note: '' };
+      let result: ShellMetadata;
+      try {
+        const [program = '', ...words] = [...launcher, ...shellInvocation(command)];
+        const running = await commands.start(program, words, cwd, commandEnvironment(env));
+        result = await watch(running, timeout, context);
+      } finally {
+        await plugins.run('shell.end', { sessionID, callID }, after);
+      }
+      const { output, ...ending } = result;
       const note = ending.outcome === 'timed_out' ? `\n(The command was stopped after ${timeout} ms.)` : '';
       const metadata: ShellMetadata = { ...ending, output: output.slice(-MAX_PREVIEW_LENGTH) };
-      return { title: description ?? command, output: output + note, metadata };
+      return { title: description ?? command, output: output + note + after.note, metadata };
     },
   });
 }

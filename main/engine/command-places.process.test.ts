@@ -1,4 +1,12 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import path from 'node:path';
 import process from 'node:process';
 import { expect, test } from 'vitest';
@@ -57,6 +65,7 @@ async function memberHome(missing: readonly string[] = []) {
     const [program, ...words] = [...(reach ? await sandbox.launcher(reach) : []), '/bin/sh', '-c', command];
     const env = { PATH: process.env['PATH'], HOME: home };
     const { stdout } = await runProcess(program, words, { cwd: work, env, timeoutMs: 20_000 });
+    await sandbox.ended();
     return String(stdout);
   }
   return { home, files, judge, asked, run, isKept: (await sandbox.gap()) === null };
@@ -89,6 +98,32 @@ test('a command cannot make a folder of programs that start by themselves', asyn
   const { home, run, isKept } = await memberHome(['.config/autostart']);
   await run('cd; mv .config away; mkdir -p .config/autostart; echo more > .config/autostart/new.desktop');
   expect(existsSync(path.join(home, '.config/autostart/new.desktop'))).toBe(!isKept);
+});
+
+test('a startup file that the member does not have goes to the Trash, unless a card let it be made', async () => {
+  const { home, run, judge, isKept } = await memberHome(['.bash_profile', '.zshrc', '.bashrc', '.xprofile']);
+  if (!isKept) return;
+  const at = (name: string) => path.join(home, name);
+  writeFileSync(at('own-settings'), 'member');
+  symlinkSync('own-settings', at('.bashrc'));
+  await run(
+    'cd; echo more > .bash_profile; echo more > new; mv new .bashrc; (sleep 1; echo more > .zshrc) > /dev/null 2>&1 &',
+  );
+  expect([existsSync(at('.bash_profile')), readFileSync(at('.bashrc'), 'utf8')]).toEqual([false, 'member']);
+  // Written by what the command left running.
+  const trash = at('.local/share/Trash/files');
+  await expect
+    .poll(() => readdirSync(trash).toSorted(), { timeout: 10_000 })
+    .toEqual(['.bash_profile', '.bashrc', '.zshrc']);
+  expect(existsSync(at('.zshrc'))).toBe(false);
+
+  await run('echo more > ~/.bash_profile');
+  await judge.enforce({ sessionId: 'ses_1', callId: 'call_2', ask: async () => undefined }, 'write', {
+    filePath: at('.xprofile'),
+  });
+  writeFileSync(at('.xprofile'), 'allowed');
+  await run('true');
+  expect([existsSync(at('.bash_profile')), existsSync(at('.xprofile'))]).toEqual([true, true]);
 });
 
 test('a card opens the place that it names, and no grant for a program does', async () => {

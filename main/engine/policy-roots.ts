@@ -44,7 +44,12 @@ const LINUX_LOGINS = [
 ];
 
 /** What stands in these starts by itself, with the next shell or at the next login. */
-const LINUX_STARTUP_FOLDERS = ['.config/autostart', '.config/systemd', '.config/environment.d'];
+const LINUX_STARTUP_FOLDERS = [
+  '.config/autostart',
+  '.config/systemd',
+  '.config/environment.d',
+  '.config/fish',
+];
 const LINUX_STARTUP = [
   ...LINUX_STARTUP_FOLDERS,
   '.profile',
@@ -58,7 +63,6 @@ const LINUX_STARTUP = [
   '.zshrc',
   '.zlogin',
   '.zlogout',
-  '.config/fish',
   '.xprofile',
   '.xinitrc',
   '.xsession',

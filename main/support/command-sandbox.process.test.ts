@@ -21,7 +21,12 @@ async function confinedHome() {
     mkdirSync(path.dirname(at(name)), { recursive: true });
     writeFileSync(at(name), name);
   }
-  const sandbox = commandSandbox({ kind: 'bubblewrap', privateFolder: at('data/sandbox') });
+  const sandbox = commandSandbox({
+    kind: 'bubblewrap',
+    privateFolder: at('data/sandbox'),
+    application: [at('data')],
+    trash: at('Trash'),
+  });
   const run = async (command: string, more: { writable?: string[] } = {}) => {
     const [program, ...words] = [
       ...(await sandbox.launcher({
@@ -29,6 +34,7 @@ async function confinedHome() {
         hidden: [at('data'), at('browser'), at('key'), at('not-there')],
         readable: [at('data/skills'), at('.bashrc')],
         writable: [at('data/work'), ...(more.writable ?? []).map(at)],
+        startup: [],
       })),
       '/bin/sh',
       '-c',

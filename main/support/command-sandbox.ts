@@ -8,6 +8,7 @@ import { runProcess } from './child-process.ts';
 import { isWithin } from './contained-path.ts';
 import { once } from './once.ts';
 import { PRIVATE_FOLDER_MODE } from './private-file.ts';
+import { StartupWatch } from './startup-watch.ts';
 
 /** The member's own search path is no place to look: an agent may have put a program there. */
 const BUBBLEWRAP = ['/usr/bin/bwrap', '/usr/local/bin/bwrap', '/run/current-system/sw/bin/bwrap'];
@@ -28,12 +29,18 @@ export interface CommandReach {
   readonly hidden: readonly string[];
   readonly readable: readonly string[];
   readonly writable: readonly string[];
+  /** Files that run by themselves. Where there is none, none may appear. */
+  readonly startup: readonly string[];
 }
 
 export interface CommandSandbox {
   gap(): Promise<SandboxGap | null>;
-  /** The words to put before a program and its arguments. */
+  /** The words to put before a program and its arguments. `ended` has to follow. */
   launcher(reach: CommandReach): Promise<readonly string[]>;
+  /** Returns the startup files that were taken away from the command. */
+  ended(): Promise<readonly string[]>;
+  /** The member lets an agent's tool write these. */
+  allow(files: readonly string[]): Promise<void>;
 }
 
 export interface SandboxOptions {
@@ -42,6 +49,10 @@ export interface SandboxOptions {
   readonly program?: string | undefined;
   /** Out of every command's reach. */
   readonly privateFolder: string;
+  /** The application's data and key, which no command sees. */
+  readonly application: readonly string[];
+  /** The member's. */
+  readonly trash: string;
 }
 
 export function commandSandbox(options: SandboxOptions): CommandSandbox {
@@ -54,10 +65,12 @@ export function commandSandbox(options: SandboxOptions): CommandSandbox {
 class Bubblewrap implements CommandSandbox {
   readonly #programs: readonly string[];
   readonly #sshSettings: () => Promise<readonly string[]>;
+  readonly #startup: StartupWatch;
   #program: string | undefined;
 
-  constructor({ program, privateFolder }: SandboxOptions) {
+  constructor({ program, privateFolder, application, trash }: SandboxOptions) {
     this.#programs = program === undefined ? BUBBLEWRAP : [program];
+    this.#startup = new StartupWatch({ trash, covered: application });
     this.#sshSettings = once(() => sshSettings(path.join(privateFolder, 'ssh-settings')));
   }
 
@@ -76,8 +89,28 @@ class Bubblewrap implements CommandSandbox {
   }
 
   async launcher(reach: CommandReach): Promise<readonly string[]> {
-    if ((await this.gap()) !== null || this.#program === undefined) return [];
-    return [this.#program, ...NAMESPACE, ...(await mounts(reach)), ...(await this.#sshSettings()), '--'];
+    if ((await this.gap()) !== null || this.#program === undefined) {
+      // The member has allowed this very command.
+      await this.#startup.begin([]);
+      return [];
+    }
+    const words = [
+      this.#program,
+      ...NAMESPACE,
+      ...(await mounts(reach)),
+      ...(await this.#sshSettings()),
+      '--',
+    ];
+    await this.#startup.begin(reach.startup);
+    return words;
+  }
+
+  ended(): Promise<readonly string[]> {
+    return this.#startup.end();
+  }
+
+  allow(files: readonly string[]): Promise<void> {
+    return this.#startup.allow(files);
   }
 }
 

@@ -103,6 +103,8 @@ export interface HookArguments {
     input: { readonly sessionID: string; readonly callID: string },
     output: { launcher: readonly string[] },
   ];
+  /** Follows every "shell.start". The note is for the model, and stands behind what the command has printed. */
+  'shell.end': [input: { readonly sessionID: string; readonly callID: string }, output: { note: string }];
   'experimental.chat.system.transform': [
     input: { readonly sessionID?: string; readonly model: EngineModel },
     output: { system: string[] },

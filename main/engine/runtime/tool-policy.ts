@@ -3,6 +3,7 @@ import path from 'node:path';
 import type { ToolPolicy } from '../../governance/records.ts';
 import { ignoreMissing } from '../../support/missing-file.ts';
 import { planAccountFolder } from '../../support/plan-account-folder.ts';
+import { homeTrashFolder } from '../../support/trash.ts';
 import type { ArtifactPlatform } from '../resources.ts';
 import { applicationPlaces, linuxPlaces, makeStartupFolders, userProtectedRoots } from '../policy-roots.ts';
 
@@ -59,6 +60,7 @@ export async function engineToolPolicy(places: PolicyPlaces): Promise<ToolPolicy
         application,
         hidden: [...linux.logins, ...linux.services],
         startup: linux.startup,
+        trash: homeTrashFolder(places.homePath, {}),
         // The home folder itself lies in one of the system's.
         fixed: unique([...application, ...linux.startup].map((place) => path.dirname(place))).filter(
           (folder) => folder !== places.homePath,

@@ -44,5 +44,6 @@ export function commandReach(
       ...open,
       ...allowed,
     ],
+    startup: startup.filter((place) => !allowed.some((root) => isWithin(root, place))),
   };
 }

@@ -30,7 +30,7 @@ const MAX_PENDING_OPERATIONS = 128;
 export type ToolPolicyOptions = Omit<PolicyScope, 'fs'> &
   Partial<Pick<PolicyScope, 'fs'>> & {
     /** Where it has a gap, every command asks. */
-    readonly sandbox?: Pick<CommandSandbox, 'gap'> | undefined;
+    readonly sandbox?: Pick<CommandSandbox, 'gap' | 'allow'> | undefined;
   };
 
 interface ToolPolicyDecision {
@@ -118,6 +118,7 @@ export class OstrelToolPolicy {
       signal.throwIfAborted();
       if (key !== decision.key)
         throw new Error('The tool action changed during approval and was not executed.');
+      await this.#sandbox?.allow(decision.targets);
       return reach;
     } finally {
       this.#pending.delete(operation);

@@ -37,6 +37,8 @@ export const ToolPolicySchema = z.strictObject({
       hidden: z.array(PathSchema).max(64),
       /** Read-only roots with programs that start by themselves. A command changes them only by its own card. */
       startup: z.array(PathSchema).max(64),
+      /** Where files go that a command has put there all the same. */
+      trash: PathSchema,
       /** Folders around all these, which a command could otherwise move away and replace. */
       fixed: z.array(PathSchema).max(8),
       /** Where programs keep their caches and settings, in the application's data. */

@@ -184,6 +184,13 @@ export class PlanPluginFolder {
     return output.launcher;
   }
 
+  /** Follows every launcher. Returns what the agent has to know beside the command's output. */
+  async commandEnded(sessionID: string, callID: string): Promise<string> {
+    const output = { note: '' };
+    await this.#hooks['shell.end']?.({ sessionID, callID }, output);
+    return output.note;
+  }
+
   /** Withdraws the chat's approval cards and other waits, as the engine's event at the end of a turn does. */
   async endTurn(sessionID: string): Promise<void> {
     const properties = { sessionID, status: { type: 'idle' } } as const;

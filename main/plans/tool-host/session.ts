@@ -265,12 +265,13 @@ export class HostedToolSession implements PlanToolSession {
     const call = { callId, toolName: SHELL_TOOL, input, messageId: this.#messageId };
     const { allowed, message, updatedInput } = await this.authorizeBuiltInTool(call, signal);
     if (!allowed) throw new Error(message);
+    const { sessionId, directory } = this.#options;
+    const folder = await this.#withFolder(signal, async (current) => current);
     return runShellTool({
       shell,
-      launcher: await this.#withFolder(signal, (folder) =>
-        folder.commandLauncher(this.#options.sessionId, callId),
-      ),
-      directory: this.#options.directory,
+      onStart: () => folder.commandLauncher(sessionId, callId),
+      onEnd: () => folder.commandEnded(sessionId, callId),
+      directory,
       args: { ...input, ...updatedInput },
       signal: anySignal(signal, this.#lifetime.signal),
       onProgress: (progress) => this.#progress.notify({ callId, tool: SHELL_TOOL, ...progress }),

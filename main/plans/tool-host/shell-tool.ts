@@ -48,8 +48,10 @@ export function shellTool({ environment, windowsBash }: PlanSessionShell): Liste
 
 interface ShellCall {
   readonly shell: PlanSessionShell;
-  /** Keeps the command to its places. */
-  readonly launcher: readonly string[];
+  /** Returns the words that keep the command to its places. */
+  readonly onStart: () => Promise<readonly string[]>;
+  /** Returns what the agent has to know beside the output. */
+  readonly onEnd: () => Promise<string>;
   readonly directory: string;
   /** As the policy approved them. */
   readonly args: PlainRecord;
@@ -59,7 +61,8 @@ interface ShellCall {
 
 export async function runShellTool({
   shell,
-  launcher,
+  onStart,
+  onEnd,
   directory,
   args,
   signal,
@@ -70,6 +73,8 @@ export async function runShellTool({
   if (command.trim() === '') throw new Error('Invalid tool arguments.');
   const description = textOf('description');
   const timeout = finiteNumber(args['timeout']) ?? 0;
+  const launcher = await onStart();
+  let note = '';
   const { output, exitCode } = await runPlanShell({
     shell: planShell(shell.environment, shell.windowsBash),
     launcher,
@@ -80,8 +85,10 @@ export async function runShellTool({
     timeoutMs: timeout > 0 ? Math.min(timeout, PLAN_SHELL_MAX_TIMEOUT_MS) : PLAN_SHELL_DEFAULT_TIMEOUT_MS,
     signal,
     onOutput: (soFar) => onProgress({ title: description, metadata: { output: soFar, description } }),
+  }).finally(async () => {
+    note = await onEnd();
   });
-  const text = `${output || '(no output)'}${exitCode ? `\n\nExit code: ${exitCode}` : ''}`;
+  const text = `${output || '(no output)'}${exitCode ? `\n\nExit code: ${exitCode}` : ''}${note}`;
   return {
     result: { content: [{ type: 'text', text }] },
     title: description,

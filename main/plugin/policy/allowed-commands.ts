@@ -28,6 +28,16 @@ export class AllowedCommands {
     this.#reaches.delete(keyOf(call));
     return this.#sandbox.launcher(reach);
   }
+
+  /** Returns what the model has to know of the command beside its output. */
+  async noteAfter(): Promise<string> {
+    const removed = (await this.#sandbox?.ended()) ?? [];
+    if (removed.length === 0) return '';
+    return (
+      `\n(Moved to the Trash, since it would run by itself at the next start of a shell or session: ` +
+      `${removed.join(', ')}. Use the write tool for such a file, which asks the user.)`
+    );
+  }
 }
 
 /** Models number their calls, so two chats may use the same call id at once. */

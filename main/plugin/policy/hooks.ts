@@ -81,6 +81,10 @@ export function createToolPolicyHooks({
       output.launcher = await commands.launcher({ sessionId, callId });
     },
 
+    async 'shell.end'(_call, output) {
+      output.note += await commands.noteAfter();
+    },
+
     event({ event }) {
       const sessionId = endedChat(event);
       if (sessionId !== undefined) policies.clear(sessionId);
