@@ -1,4 +1,5 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { CloudSupabaseError } from '../../cloud/errors.ts';
 import {
   ACME,
@@ -93,6 +94,20 @@ test('a state that is asked for during a switch does not open the organization t
   purged.resolve();
   await switching;
   expect([await state, localData.calls.at(-1)]).toMatchObject([{ organizationId: BOLT }, `activate ${BOLT}`]);
+});
+
+test('a member enters a large organization while its first load goes on', async () => {
+  const { application, localData } = fixture(undefined, { loadAiSetupReady: async () => true });
+  await application.loadAuthState();
+  localData.activate = (scope: LocalDataScope) => {
+    localData.open(scope);
+    return new Promise<never>(() => undefined);
+  };
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const entering = Promise.all([application.selectOrganization(BOLT), application.loadAuthState()]);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(await entering).toMatchObject([{ ok: true }, { kind: 'ready', organizationId: BOLT }]);
 });
 
 test('another organization is entered before the data of the one before goes', async () => {
