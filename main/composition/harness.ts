@@ -108,7 +108,7 @@ export function createHarness(context: ApplicationContext, needs: HarnessNeeds) 
 }
 
 function createApplication(
-  { cloud, files, product }: ApplicationContext,
+  { cloud, files, options, product }: ApplicationContext,
   { projects, catalog, capabilities, coordinator, tasks }: HarnessNeeds,
   temporaryFiles: ChatTemporaryFiles,
 ) {
@@ -123,6 +123,7 @@ function createApplication(
     chatCapabilities: capabilities,
     loadWorkspaceTask: (organizationId, taskId) => cloud.cloud.collaboration.loadTask(organizationId, taskId),
     resolveTaskWorkspace: projects.resolveTaskWorkspace,
+    homePath: options.homePath,
     async projectFileLocation(projectId, place) {
       const result = await product.projectFileLocation(projectId, place);
       if (result.ok) return result.value;

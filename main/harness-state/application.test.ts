@@ -267,9 +267,11 @@ test.each([
 test('a click may name any file, but not for a member who has left meanwhile', async () => {
   const { device, application } = harnessOn();
   await device.bindings.save(chat('a'));
-  const click = () =>
-    application.resolveSessionFile(asked({ sessionId: 'a', href: device.write('far/away.pdf') }));
+  const click = (href = device.write('far/away.pdf')) =>
+    application.resolveSessionFile(asked({ sessionId: 'a', href }));
   expect(await click()).toMatchObject({ mimeType: 'application/pdf' });
+  device.write('home/prices.csv');
+  expect(await click('~/prices.csv')).toMatchObject({ displayName: 'prices.csv' });
   const underWay = click();
   device.signIn(TOMAS);
   await expect(underWay).rejects.toMatchObject({ code: 'not_authorized' });

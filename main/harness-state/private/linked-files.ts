@@ -44,8 +44,8 @@ export function resolveSessionFile(
 ): Promise<PublicAttachment> {
   return mapErrors(async () => {
     const guard = fence(services, organizationId, 'not_authorized');
-    const target = localMarkdownPath(href);
-    if (target === null) throw refusal('not_authorized');
+    const target = localMarkdownPath(href)?.replace(/^~(?=[\\/])/, () => services.homePath);
+    if (target === undefined) throw refusal('not_authorized');
     if (!path.isAbsolute(target)) {
       return fileInside(services, guard, await chatFolder(services, guard, sessionId), target);
     }

@@ -59,6 +59,8 @@ export interface PrivateApplicationOptions {
   readonly loadWorkspaceTask: (organizationId: string, taskId: string) => Promise<WorkspaceTask | null>;
   /** The folder in which the task's agent works on this computer. */
   readonly resolveTaskWorkspace: (task: WorkspaceTask) => Promise<WorkspaceSelection | null>;
+  /** The member's home folder, which "~" stands for in a link. */
+  readonly homePath: string;
   readonly projectFileLocation: (projectId: string, path: readonly string[]) => Promise<string | null>;
   readonly inlineUiSetting: () => Promise<boolean>;
   readonly onUnreadable?: UnreadableRecordListener;

@@ -98,6 +98,7 @@ export function applicationOn(device: TestDevice, options: Partial<PrivateApplic
     chatCapabilities: { inherit: () => undefined, select: () => undefined, delete: () => undefined },
     loadWorkspaceTask: async () => null,
     resolveTaskWorkspace: (task) => projects.folders.tasks.privateTaskWorkspace(task),
+    homePath: device.path('home'),
     projectFileLocation: async () => null,
     inlineUiSetting: async () => false,
     taskQueueChanged: () => undefined,
