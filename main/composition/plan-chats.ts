@@ -45,7 +45,7 @@ export function createPlanChats(context: ApplicationContext, needs: PlanChatNeed
     loginShell: options.hostEnvironment,
     account,
     scheduler: options.taskClock.scheduler,
-    runners: { 'claude-code': new LazyClaudeRunner(libraryPath ?? ''), codex: new CodexPlanRunner() },
+    runners: { 'claude-code': new LazyClaudeRunner(libraryPath), codex: new CodexPlanRunner() },
     tools: providers.tools,
     signInMethod: (cli) => providers.auth[cli].snapshot().method,
     toolVersion: (cli) => releases[cli].version,

@@ -19,6 +19,7 @@ test.each([
       mode,
       environment: { [DEVELOPMENT_PLAN_TOOLS_VARIABLE]: JSON.stringify(standIns) },
       artifactPlatform: 'linux-x64',
+      harnessResourcePaths: { manifestsDirectory: '/', artifactsDirectory: '/', runtimeRootDirectory: '/' },
       openExternalUrl: async () => {},
     });
     expect(['verifySignature' in tools, tools.platform !== undefined]).toEqual([takes, takes]);

@@ -4,9 +4,11 @@ import { DEVELOPMENT_PLAN_TOOLS_VARIABLE, DevelopmentPlanToolsSchema } from '../
 import type { ManagedDesktopHarnessCatalog } from '../governance/catalogue.ts';
 import type { PlanAccount } from '../plans/folders.ts';
 import {
+  claudeLibraryPath,
   PLAN_CLI_RELEASES,
   planCliPlatform,
   PlanProviderService,
+  runnableReleases,
   verifyDevelopmentSignature,
 } from '../plans/service.ts';
 import type { ApplicationContext } from './context.ts';
@@ -59,12 +61,21 @@ export function pinnedTools({
   mode,
   environment,
   artifactPlatform,
+  harnessResourcePaths,
   openExternalUrl,
-}: Pick<ProductionApplicationOptions, 'mode' | 'environment' | 'artifactPlatform' | 'openExternalUrl'>) {
+}: Pick<
+  ProductionApplicationOptions,
+  'mode' | 'environment' | 'artifactPlatform' | 'harnessResourcePaths' | 'openExternalUrl'
+>) {
   const standIns = mode === 'development' && environment[DEVELOPMENT_PLAN_TOOLS_VARIABLE];
   if (!standIns) {
-    const platform = planCliPlatform(artifactPlatform);
-    return { releases: PLAN_CLI_RELEASES, platform, libraryPath: null, openExternal: openExternalUrl };
+    const libraryPath = claudeLibraryPath(harnessResourcePaths.artifactsDirectory);
+    return {
+      releases: runnableReleases(PLAN_CLI_RELEASES, libraryPath),
+      platform: planCliPlatform(artifactPlatform),
+      libraryPath,
+      openExternal: openExternalUrl,
+    };
   }
   const { signInPage, ...pinned } = DevelopmentPlanToolsSchema.parse(JSON.parse(standIns));
   return {

@@ -20,7 +20,7 @@ import { PlanCliManager } from './tools/manager.ts';
 import { systemNetworkFetch } from './tools/network-fetch.ts';
 import { createPlanCliSignatureVerifier, type PlanCliSignatureVerifier } from './tools/signature.ts';
 
-export { PLAN_CLI_RELEASES, planCliPlatform } from './tools/releases.ts';
+export { claudeLibraryPath, PLAN_CLI_RELEASES, planCliPlatform, runnableReleases } from './tools/releases.ts';
 export { verifyDevelopmentSignature } from './tools/signature.ts';
 
 type ToolRequest = Extract<PlanProvidersRequest, { id: PlanCliId }>;

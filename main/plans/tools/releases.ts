@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs';
+import path from 'node:path';
 import type { PlanCliPlatform, PlanCliReleases } from '../../contracts/plans/releases.ts';
 import type { ArtifactPlatform } from '../../engine/resources.ts';
 
@@ -9,6 +11,18 @@ export const PLAN_CLI_RELEASES: PlanCliReleases = {
   'claude-code': { id: 'claude-code', version: '2.1.308', redirectHosts: [], signer: null, platforms: {} },
   codex: { id: 'codex', version: '0.165.0', redirectHosts: [], signer: null, platforms: {} },
 };
+
+/** The agent library of that Claude Code release. A build has to bring it along. */
+export function claudeLibraryPath(artifactsDirectory: string): string {
+  const { id, version } = PLAN_CLI_RELEASES['claude-code'];
+  return path.join(artifactsDirectory, id, `v${version}`, 'library.mjs');
+}
+
+/** Without its library, Claude Code would be downloaded and then fail in every chat. */
+export function runnableReleases(releases: PlanCliReleases, libraryPath: string): PlanCliReleases {
+  if (existsSync(libraryPath)) return releases;
+  return { ...releases, 'claude-code': { ...releases['claude-code'], platforms: {} } };
+}
 
 export function planCliPlatform(computer: ArtifactPlatform): PlanCliPlatform | undefined {
   if (computer === 'darwin-arm64') return computer;

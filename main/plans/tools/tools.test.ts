@@ -1,6 +1,10 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
 import process from 'node:process';
 import { expect, test } from 'vitest';
+import { testFolder } from '../../support/testing/folder.ts';
 import { stopLeftoverPlanTools, systemLeftoverPorts } from './leftovers.ts';
+import { claudeLibraryPath, PLAN_CLI_RELEASES, runnableReleases } from './releases.ts';
 import { createPlanCliSignatureVerifier } from './signature.ts';
 
 const SIGNER = { appleTeamId: 'TEAM000001', windowsSubject: 'Vendor Ltd' };
@@ -63,4 +67,21 @@ test('on macOS only a process whose own program lies in the folder is chosen', a
     stop: async (pids) => void stopped.push(...pids),
   });
   expect(stopped).toEqual([9_000_011]);
+});
+
+test('Claude Code is offered only by a build that brings its library along', () => {
+  const binary = { fileName: 'tool', bytes: 1, sha256: '' };
+  const artifact = { url: 'https://x', bytes: 1, sha256: '', encoding: 'identity', binary } as const;
+  const [claude, codex] = (['claude-code', 'codex'] as const).map((id) => {
+    return { ...PLAN_CLI_RELEASES[id], platforms: { 'darwin-arm64': artifact } };
+  });
+  const library = claudeLibraryPath(testFolder());
+  const offered = () =>
+    Object.values(runnableReleases({ 'claude-code': claude!, codex: codex! }, library)).flatMap(
+      ({ id, platforms }) => (platforms['darwin-arm64'] ? [id] : []),
+    );
+  expect(offered()).toEqual(['codex']);
+  mkdirSync(path.dirname(library), { recursive: true });
+  writeFileSync(library, '');
+  expect(offered()).toEqual(['claude-code', 'codex']);
 });
