@@ -269,13 +269,14 @@ test('fetch is bounded, and says why it fails', async () => {
   const server = createServer((request, response) => {
     if (request.url === '/large') response.write(Buffer.alloc(6 * 1024 * 1024));
     if (request.url === '/empty') response.statusCode = 204;
-    if (request.url !== '/silent') response.end(request.method);
+    if (request.url !== '/silent') response.end(`${request.method} ${request.headers.authorization}`);
   }).listen(0, '127.0.0.1');
   onTestFinished(() => server.close().closeAllConnections());
   await once(server, 'listening');
   const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const tries = [
-    `fetch('${origin}', { method: 'put', body: '' }).then(({ text }) => text)`,
+    `Promise.all([{ Authorization: 'a' }, new Headers({ Authorization: 'b' }), new Map([['Authorization', 'c']])]
+      .map((headers) => fetch('${origin}', { method: 'put', body: '', headers }).then(({ text }) => text)))`,
     `fetch('${origin}/empty').then(({ status }) => status)`,
     `fetch('${origin}/large')`,
     "fetch('file:///etc/passwd')",
@@ -287,7 +288,7 @@ test('fetch is bounded, and says why it fails', async () => {
   const result = await runner.run({ code, tools: [], globals: [scriptFetchGlobal(fetch)], limits }, NEVER);
   expect(result).toMatchObject({
     value: [
-      'PUT',
+      ['PUT a', 'PUT b', 'PUT c'],
       204,
       'The response is larger than 5 MiB.',
       'fetch() takes an HTTP(S) URL without credentials in it.',

@@ -24,6 +24,11 @@ const MAX_CALL_LENGTH = 4 * MAX_STRING_LENGTH;
 
 const encode = (message: RunnerMessage) => JSON.stringify(message);
 
+/** JSON would make both of them empty objects, and a request would go out without its login. */
+function withEntries(_key: string, value: unknown): unknown {
+  return value instanceof Headers || value instanceof Map ? Object.fromEntries(value) : value;
+}
+
 const NOT_RUN: ScriptResult = {
   ok: false,
   error: { kind: 'ExecutionFailure', message: 'The script could not be run.' },
@@ -115,7 +120,7 @@ export class Session {
 
   async #askHost(type: CallMessage['type'], name: string, input: unknown): Promise<unknown> {
     const id = ++this.#lastId;
-    const text = encode({ type, id, name, input });
+    const text = JSON.stringify({ type, id, name, input } satisfies CallMessage, withEntries);
     if (text.length > MAX_CALL_LENGTH) throw new Error('The input is too large for a call.');
     this.#send(text);
     const answer = await new Promise<CallAnswer>((complete) => this.#pending.set(id, { name, complete }));
