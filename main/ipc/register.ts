@@ -2,7 +2,7 @@ import type { ProductApplication } from '../contracts/product-api/application.ts
 import { productCancelled } from '../contracts/product/result.ts';
 import type { RecordDiagnostic } from '../contracts/diagnostics/events.ts';
 import type { ChannelsPort } from '../../platform/ports.ts';
-import { achievementRecovery } from './handlers/achievements.ts';
+import { achievementRecovery, memberRelay } from './handlers/achievements.ts';
 import { registerBrowserIpc, type BrowserServices } from './handlers/browser.ts';
 import { WindowChannels } from './handlers/channels.ts';
 import { serveConnectorPrompts, type ConnectorPromptServices } from './handlers/connector-prompts.ts';
@@ -75,11 +75,15 @@ export function registerDesktopIpc(options: DesktopIpcOptions): () => void {
   serveVoice(channels, options);
   servePlanProviders(channels, options.planProviders);
   serveMailAndMeetings(channels, options);
-  serveHarness(channels, harness, {
-    recorder: options.diagnostics,
-    observeEvent: (event) => product.observeAchievementHarnessEvent(event),
-    onChatsRead: achievementRecovery(product, harness.relay, achievements.signal),
-  });
+  serveHarness(
+    channels,
+    { ...harness, relay: memberRelay(product, harness.relay) },
+    {
+      recorder: options.diagnostics,
+      observeEvent: (event) => product.observeAchievementHarnessEvent(event),
+      onChatsRead: achievementRecovery(product, harness.relay, achievements.signal),
+    },
+  );
   const products = new ProductHandlers({ product, recovery, record });
   products.open(channels);
 

@@ -42,6 +42,8 @@ export function createProductApplication(options: ProductApplicationOptions) {
     subscribeAchievementUnlocked: (listener: Listener<UnlockNotice>) =>
       achievements.subscribeUnlocked(listener),
     observeAchievementHarnessEvent: (event: HarnessEvent) => achievements.observe(event),
+    whileMemberWrites: <Result>(sessionId: string, send: () => Promise<Result>) =>
+      achievements.whileMemberWrites(sessionId, send),
     recoverAchievementRuns: (read: ReadMessages, signal: AbortSignal) => achievements.recover(read, signal),
     /** To be called at the start and whenever the session changes. */
     prepareLocalData: () => signIn.prepareLocalData(),

@@ -13,6 +13,7 @@ export type ProductApplication = ProductOperationServer & {
   readonly subscribeProjectCopyNotices: Source;
   readonly subscribeAchievementUnlocked: Source;
   readonly subscribeAchievements: Source;
+  whileMemberWrites<Result>(sessionId: string, send: () => Promise<Result>): Promise<Result>;
   recoverAchievementRuns(read: ReadMessages, signal: AbortSignal): Promise<void>;
   observeAchievementHarnessEvent(event: HarnessEvent): void;
 };

@@ -62,6 +62,7 @@ export function testProduct(own: object = {}): DesktopIpcOptions['product'] {
     subscribeProjectCopyNotices: idle,
     subscribeAchievementUnlocked: idle,
     subscribeAchievements: idle,
+    whileMemberWrites: (_sessionId, send) => send(),
     recoverAchievementRuns: async () => undefined,
     observeAchievementHarnessEvent: () => undefined,
     ...own,

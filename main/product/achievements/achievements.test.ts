@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { expect, test } from 'vitest';
 import { ACHIEVEMENT_PRESENTATION_ORDER, type AchievementKey } from '../../contracts/achievements/keys.ts';
+import { LEARNING_GUIDE_AGENT } from '../../contracts/agents/engine-names.ts';
 import { parseAchievements } from '../../contracts/product-api/achievements/achievements.ts';
 import { templateAchievementCandidates } from '../commands/candidates.ts';
 import { message, SCOPE, TestMember, type Turn } from './testing/member.ts';
@@ -168,6 +169,25 @@ test('a prompt that is accepted after its end, and gets no reply, does not hold 
   member.service.observe(end as never);
   member.prompt('late');
   expect([member.service.busy, member.unlocked]).toEqual([false, []]);
+});
+
+test('only what the member wrote earns something, and nothing else holds up synchronisation', () => {
+  const member = new TestMember();
+  // Nothing tells of the guide's end.
+  member.accept('question', { agent: LEARNING_GUIDE_AGENT });
+  member.accept('task');
+  member.reply('task', { tools: ['read'] });
+  expect([member.service.busy, member.unlocked, member.failures]).toEqual([false, [], []]);
+});
+
+test('a message into a running answer ends the prompt before it, and no later one', () => {
+  const member = new TestMember();
+  const statusOf = (id: string) => member.service.access?.repository.loadRun(SCOPE, `chat:${id}`)?.status;
+  for (const id of ['first', 'correction', 'queued']) member.prompt(id);
+  member.reply('correction');
+  expect(['first', 'correction', 'queued'].map(statusOf)).toEqual(['cancelled', 'succeeded', 'running']);
+  member.reply('queued');
+  expect(member.service.busy).toBe(false);
 });
 
 test('a replicated unlock with an unreadable time is skipped, and the others are published', () => {

@@ -19,7 +19,7 @@ type End = 'completed' | 'failed' | 'cancelled';
 
 export type AcceptedPrompt = Pick<
   HarnessPromptSnapshot,
-  'sessionId' | 'messageId' | 'selectedModelId' | 'attachmentHandleIds' | 'skillSelections'
+  'sessionId' | 'messageId' | 'selectedModelId' | 'selectedAgent' | 'attachmentHandleIds' | 'skillSelections'
 >;
 
 /** Evidence that overtook the admission of its run. */
@@ -69,13 +69,11 @@ export class RunTracker {
     }
   }
 
-  admit({
-    sessionId,
-    messageId,
-    selectedModelId,
-    attachmentHandleIds,
-    skillSelections,
-  }: AcceptedPrompt): void {
+  /** Only what the member wrote can earn something; the end of every other prompt still ends those before it. */
+  admit(
+    { sessionId, messageId, selectedModelId, attachmentHandleIds, skillSelections }: AcceptedPrompt,
+    isWrittenByMember: boolean,
+  ): void {
     const { repository, scope } = this.access;
     const runId = runIdOf(sessionId, messageId);
     const stored = repository.loadRun(scope, runId);
@@ -89,7 +87,7 @@ export class RunTracker {
       runId,
       sessionId,
       initiatorUserId: scope.accountId,
-      userInitiated: true,
+      userInitiated: stored?.userInitiated ?? isWrittenByMember,
       topLevel: true,
       startedAt: stored?.startedAt ?? now,
       occurredAt: now,
@@ -194,6 +192,7 @@ export class RunTracker {
       if (early) early.end = end;
       return;
     }
+    this.#finishEarlier(run);
     this.#admitted.delete(runId);
     this.#busyChats.delete(sessionId);
     const isCompleted = end === 'completed';
@@ -212,6 +211,18 @@ export class RunTracker {
     this.#runs.delete(runId);
     onUnlocked(unlocked);
     onActivity();
+  }
+
+  /** A message into a running answer is answered together with the one before it, and only its own end is told. */
+  #finishEarlier({ sessionId, runId }: AchievementRun): void {
+    const runs = this.#runsOf(sessionId);
+    const earlier = runs.slice(
+      0,
+      runs.findIndex((run) => run.runId === runId),
+    );
+    for (const run of earlier) {
+      this.#finish(sessionId, run.runId, run.assistantCompleted ? 'completed' : 'cancelled');
+    }
   }
 
   /** Null for a run that has ended. Old messages are replayed when a chat is read, so the oldest entry makes room. */

@@ -2,6 +2,7 @@ import type { DesktopSessionController } from '../../cloud/session.ts';
 import type { ProductAchievementKey, ProductCounterKind } from '../../contracts/achievements/keys.ts';
 import { scopesEqual, type LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import type { HarnessEvent } from '../../contracts/harness/events.ts';
+import { INTERNAL_SESSION_AGENTS } from '../../contracts/harness/internal-agents.ts';
 import type { AchievementView } from '../../contracts/product-api/achievements/achievements.ts';
 import type { ReadMessages } from '../../contracts/product-api/application.ts';
 import { ListenerSet, type Listener } from '../../contracts/values/listeners.ts';
@@ -50,6 +51,8 @@ export class LocalAchievementService {
   #subscriptions: readonly (() => void)[] = [];
   #tracker: RunTracker | null = null;
   #recovered: AchievementAccess | null = null;
+  /** The member's messages and answers that are on their way into a chat. */
+  readonly #memberCalls = new Set<{ readonly sessionId: string }>();
   #foreground = 0;
 
   constructor(options: AchievementOptions) {
@@ -159,10 +162,24 @@ export class LocalAchievementService {
     }
   }
 
+  /** A prompt that a chat takes while no such call is under way was sent by the runtime or by another chat. */
+  async whileMemberWrites<Result>(sessionId: string, send: () => Promise<Result>): Promise<Result> {
+    const call = { sessionId };
+    this.#memberCalls.add(call);
+    try {
+      return await send();
+    } finally {
+      this.#memberCalls.delete(call);
+    }
+  }
+
   acceptedPrompt(scope: LocalDataScope, prompt: AcceptedPrompt, topLevel: boolean): void {
+    // Nothing tells of the ends in the runtime's own chats.
+    if (!topLevel || INTERNAL_SESSION_AGENTS.includes(prompt.selectedAgent ?? '')) return;
+    const isWrittenByMember = [...this.#memberCalls].some(({ sessionId }) => sessionId === prompt.sessionId);
     this.#guarded(() => {
       const tracker = this.#currentTracker();
-      if (topLevel && tracker && scopesEqual(scope, tracker.access.scope)) tracker.admit(prompt);
+      if (tracker && scopesEqual(scope, tracker.access.scope)) tracker.admit(prompt, isWrittenByMember);
     });
   }
 

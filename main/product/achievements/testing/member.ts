@@ -15,6 +15,7 @@ export interface Turn {
   readonly approval?: boolean;
   readonly attachment?: boolean;
   readonly model?: string;
+  readonly agent?: string;
   readonly status?: 'completed' | 'failed';
 }
 
@@ -98,11 +99,18 @@ export class TestMember {
     this.now += waitMs;
   }
 
-  prompt(messageId: string, { attachment, model = 'fast' }: Turn = {}, sessionId = 'chat'): void {
-    const prompt = { sessionId, messageId, selectedModelId: model, skillSelections: [] };
+  /** What the member writes into a chat. */
+  prompt(messageId: string, turn: Turn = {}): void {
+    void this.service.whileMemberWrites('chat', async () => this.accept(messageId, turn));
+  }
+
+  /** A prompt that reaches the chat, whoever sent it. */
+  accept(messageId: string, { attachment, model = 'fast', agent }: Turn = {}): void {
+    const prompt = { sessionId: 'chat', messageId, selectedModelId: model, selectedAgent: agent ?? null };
+    const attachmentHandleIds = attachment ? ['file'] : [];
     this.service.acceptedPrompt(
       SCOPE,
-      { ...prompt, attachmentHandleIds: attachment ? ['file'] : [] } as never,
+      { ...prompt, attachmentHandleIds, skillSelections: [] } as never,
       true,
     );
   }
