@@ -38,9 +38,12 @@ export function unlockLocally(
   source: { readonly sourceClass: LocalSource; readonly sourceId: string; readonly unlockedAt: string },
 ): readonly string[] {
   if (achievementKey === undefined) return [];
-  const isTooSoon = ({ acknowledgedAt }: Unlock) =>
-    acknowledgedAt === null ||
-    Date.parse(source.unlockedAt) < Date.parse(acknowledgedAt) + CELEBRATION_INTERVAL_MS;
+  const isTooSoon = ({ acknowledgedAt }: Unlock) => {
+    if (acknowledgedAt === null) return true;
+    const elapsed = Date.parse(source.unlockedAt) - Date.parse(acknowledgedAt);
+    // A clock that ran ahead closed it in the future.
+    return elapsed >= 0 && elapsed < CELEBRATION_INTERVAL_MS;
+  };
   if (listUnlocks(rows).some((unlock) => !unlock.imported && isTooSoon(unlock))) return [];
   const unlock = { ...source, achievementKey };
   if (!insertUnlock(rows, { ...unlock, imported: false, acknowledgedAt: null })) return [];

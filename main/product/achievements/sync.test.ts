@@ -122,6 +122,18 @@ test.each([
   expect(attempts).toEqual(expected);
 });
 
+test('a clock that ran ahead puts off neither the next achievement nor its delivery', async () => {
+  const { member, attempts } = withOneUnlock(accepted(false));
+  await vi.advanceTimersByTimeAsync(10 * MINUTE);
+  member.celebrate();
+  member.now -= 30 * 24 * 60 * MINUTE;
+  vi.setSystemTime(member.now);
+  member.chat({ tools: ['read'] });
+  expect(member.unlocked).toContain('first_tool');
+  await vi.advanceTimersByTimeAsync(10 * MINUTE);
+  expect(attempts).toHaveLength(2);
+});
+
 test('nothing is sent while a chat runs, and a damaged row is sent all the same', async () => {
   const answer = vi.fn(accepted(false));
   const { member, attempts } = withOneUnlock(answer);

@@ -90,9 +90,9 @@ export class AchievementSyncScheduler {
 
   #plan(access: AchievementAccess): void {
     const { repository, scope } = access;
-    const state = repository.readSyncState(scope);
-    if (state.blockedReason !== null) return;
     const now = this.#now();
+    const state = withoutFuture(repository.readSyncState(scope), now);
+    if (state.blockedReason !== null) return;
     const restoreAt = (timeOf(state.lastRestoreAt) ?? -Infinity) + RESTORE_INTERVAL;
     const firstDirty = timeOf(state.firstDirtyAt);
     if (firstDirty === null && now < restoreAt) return this.#wakeIn(restoreAt - now);
@@ -191,6 +191,22 @@ function interrupted(): Error {
 
 function update({ repository, scope }: AchievementAccess, change: Partial<SyncState>): void {
   repository.writeSyncState(scope, { ...repository.readSyncState(scope), ...change });
+}
+
+/** After a clock that ran ahead, its times would put off everything until then. */
+function withoutFuture(state: SyncState, now: number): SyncState {
+  const { firstDirtyAt, lastAttemptAt, lastRestoreAt, nextAttemptAt } = state;
+  const isAhead = (moment: string | null, by = 0) => (timeOf(moment) ?? 0) > now + by;
+  const isPlanAhead = lastAttemptAt === null && isAhead(nextAttemptAt, DIRTY_DELAY + START_JITTER);
+  return {
+    ...state,
+    ...(isAhead(firstDirtyAt) && { firstDirtyAt: iso(0) }),
+    ...((isPlanAhead || isAhead(lastAttemptAt) || isAhead(lastRestoreAt)) && {
+      lastAttemptAt: null,
+      lastRestoreAt: null,
+      nextAttemptAt: null,
+    }),
+  };
 }
 
 /** A refused login or membership may be good again once the session has changed. */
