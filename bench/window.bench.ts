@@ -1,11 +1,13 @@
-// What the window waits for: a call to the main process and back, and a page of a long list.
+// What the window waits for: a call to the main process and back, a page of a long list, and the code of a screen.
 import path from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { sessionFixture } from '../main/cloud/testing/session-fixture.ts';
 import { openTestChannels } from '../main/ipc/testing/window.ts';
 import { productApplication } from '../main/product/testing/application.ts';
 import { TestLocalData } from '../main/product/testing/local-data.ts';
 import { bundlePageScript } from '../platform/page-scripts.ts';
 import { openTestView } from '../platform/testing/window.ts';
+import { Desktop } from '../roads/testing/desktop.ts';
 import type { Prepared, Row } from '../tooling/bench/row.ts';
 import { ROOT } from '../tooling/tool.ts';
 import { copyOf, openCopy } from './support/local-copy.ts';
@@ -88,6 +90,46 @@ async function preparePage(brief: boolean): Promise<Prepared> {
   };
 }
 
+/** Opens the screen with this place in the navigation, and returns the time from the click until its title shows. */
+const open = (place: number) => `(async () => {
+  const button = document.querySelectorAll('nav li button')[${place}];
+  const name = button.querySelector('span').innerText;
+  const startedAt = performance.now();
+  button.click();
+  do await new Promise(requestAnimationFrame);
+  while (document.querySelector('main h1')?.innerText !== name);
+  return performance.now() - startedAt;
+})()`;
+const GO_HOME = `(async () => {
+  document.querySelector('nav li button').click();
+  await new Promise((resolve) => requestIdleCallback(resolve));
+})()`;
+
+async function prepareScreens(): Promise<Prepared> {
+  const desktop = await Desktop.signedIn('mara');
+  const { page } = desktop;
+  let first = 0;
+  return {
+    async plain() {
+      await page.evaluate('globalThis.isOldPage = true; setTimeout(() => location.reload())');
+      while (await page.evaluate('globalThis.isOldPage').catch(() => true)) await wait(50);
+      await page.find('textbox', 'Message');
+      const screens = (await page.evaluate("document.querySelectorAll('nav li').length")) as number;
+      first = 0;
+      let second = 0;
+      for (let place = 1; place < screens; place += 1) {
+        first += (await page.evaluate(open(place))) as number;
+        await page.evaluate(GO_HOME);
+        second += (await page.evaluate(open(place))) as number;
+        await page.evaluate(GO_HOME);
+      }
+      return second;
+    },
+    ours: () => first,
+    end: () => desktop.dispose(),
+  };
+}
+
 export const rows: readonly Row[] = [
   {
     name: 'a call from the page, against the same way without checks and encoding',
@@ -98,5 +140,11 @@ export const rows: readonly Row[] = [
     name: '50 of 100,000 tasks in the window, against the statement and its text',
     limit: 2,
     prepare: preparePage,
+  },
+  {
+    name: 'the first opening of all screens until their titles show, against the second',
+    limit: 2,
+    unit: 'ms waited',
+    prepare: prepareScreens,
   },
 ];

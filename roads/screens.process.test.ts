@@ -62,11 +62,23 @@ const LAYERS: readonly (readonly [screen: string, view: string, way: readonly Cl
   ['the projects to choose from', 'Home', [button('Supplier onboarding')]],
 ];
 
+/** The page never finds the time to load a view before it is opened, until `releaseIdle`. */
+const HOLD_IDLE = `
+  const whenIdle = requestIdleCallback;
+  const held = [];
+  globalThis.requestIdleCallback = (task) => held.push(task);
+  globalThis.releaseIdle = () => {
+    globalThis.requestIdleCallback = whenIdle;
+    for (const task of held) whenIdle(task);
+  };
+`;
+
 let mara: Desktop;
 
 beforeAll(async () => {
   mara = await Desktop.create();
   await mara.start();
+  await mara.page.evaluate(HOLD_IDLE);
   await mara.signInWithPassword('mara');
   await mara.chooseOrganization();
   await loadAxe(mara.page);
@@ -152,6 +164,17 @@ test('the first screen needs little script', async () => {
   const sizes = files.map((file) => gzipSync(readFileSync(path.join(OUTPUT, 'renderer', file))).length);
   expect(sizes.length).toBeGreaterThan(0);
   expect(sizes.reduce((sum, size) => sum + size, 0)).toBeLessThan(300_000);
+});
+
+test('a view that is still to be loaded shows its name at once', async () => {
+  const open = `(async () => {
+    [...document.querySelectorAll('nav li button')].find(({ innerText }) => innerText === 'Tasks').click();
+    await null;
+    return document.querySelector('main h1')?.innerText;
+  })()`;
+  expect(await mara.page.evaluate(open)).toBe('Tasks');
+  await mara.page.evaluate('releaseIdle()');
+  await mara.page.find('button', 'New task');
 });
 
 test('every view of the navigation can be read and used', async () => {

@@ -1,11 +1,12 @@
-import { lazy, Suspense, use, useEffect, useMemo, useRef, useState, type CSSProperties } from 'react';
+import { use, useEffect, useMemo, useRef, useState, type CSSProperties } from 'react';
 import { useCell } from '../data/cell.ts';
 import { useRuntime } from '../data/context.tsx';
 import { settle } from '../data/outcome.ts';
 import { useTexts } from '../i18n/context.tsx';
 import { classes } from '../parts/classes.ts';
 import { catchFocus, focusSoon, focusView } from '../parts/focus.ts';
-import { HiddenNavigationContext, RoomContext } from '../parts/frame.tsx';
+import { HiddenNavigationContext, RoomContext, ViewFrame } from '../parts/frame.tsx';
+import { loadable, useLoadable } from '../parts/loadable.tsx';
 import { useNarrow } from '../parts/narrow.ts';
 import { RecoveryStrip } from '../parts/recovery.tsx';
 import { SidePanelProvider } from '../parts/side-panel.tsx';
@@ -29,19 +30,19 @@ import { useGoneProjects } from './gone-projects.ts';
 import { Navigation } from './navigation.tsx';
 import { useNavigationWidth } from './navigation-width.ts';
 import { ReportsContext } from './reports.tsx';
-import { useNavigation, type ViewId } from './route.tsx';
+import { useNavigation } from './route.tsx';
 import { SettingsDialogContext } from './settings.tsx';
 import css from './shell.module.css';
 import { useAutoRefresh } from './refresh.ts';
 import { useRegionKeys } from './region-keys.ts';
 import { useUpdateNotice } from './update-steps.ts';
-import { findView } from './views.ts';
+import { findView, loadViewsWhenIdle, type View } from './views.ts';
 
-const SettingsDialog = lazy(async () => ({
+const SettingsDialog = loadable(async () => ({
   default: (await import('../views/settings/settings.tsx')).SettingsDialog,
 }));
-const AchievementsDialog = lazy(() => import('../views/achievements/achievements.tsx'));
-const SignOutQuestion = lazy(() => import('../views/meetings/sign-out-question.tsx'));
+const AchievementsDialog = loadable(() => import('../views/achievements/achievements.tsx'));
+const SignOutQuestion = loadable(() => import('../views/meetings/sign-out-question.tsx'));
 
 /** A smaller window has room for the names of the views or for the view itself. */
 const NAVIGATION_BESIDE_VIEW = 900;
@@ -85,6 +86,7 @@ export function Shell() {
   useUpdateNotice();
   useOutboxNotices();
   useGoneProjects(chats);
+  useEffect(() => void loadViewsWhenIdle(), []);
 
   const openNavigation = () => {
     navigationOpener.current = document.activeElement;
@@ -110,7 +112,7 @@ export function Shell() {
     if (!outcome.ok) focusView();
   };
 
-  const { component: View, label } = findView(route.view);
+  const view = findView(route.view);
   return (
     <>
       <div
@@ -148,28 +150,23 @@ export function Shell() {
           <HiddenNavigationContext value={{ waiting, open: openNavigation }}>
             <Boundary
               key={route.view}
-              title={t(label)}
+              title={t(view.label)}
               onError={(error) => reports?.error('boundary', error)}
             >
-              <Suspense fallback={<SkeletonRows count={8} />}>
-                <RoomContext value={needRoom}>
-                  <SidePanelProvider>
-                    <SettingsDialogContext value={settingsDialog}>
-                      <View />
-                    </SettingsDialogContext>
-                  </SidePanelProvider>
-                </RoomContext>
-                <Visible view={route.view} hasNavigated={route !== firstRoute} />
-              </Suspense>
+              <RoomContext value={needRoom}>
+                <SidePanelProvider>
+                  <SettingsDialogContext value={settingsDialog}>
+                    <CurrentView view={view} hasNavigated={route !== firstRoute} />
+                  </SettingsDialogContext>
+                </SidePanelProvider>
+              </RoomContext>
             </Boundary>
           </HiddenNavigationContext>
           <RecordingStatus />
         </main>
-        <Suspense fallback={null}>
-          {settingsSection && <SettingsDialog section={settingsSection} onClose={() => showSettings(null)} />}
-          {achievementsOpen && <AchievementsDialog onClose={() => showAchievements(false)} />}
-          {signOutAsked && <SignOutQuestion onSignOut={leave} onClose={() => askSignOut(false)} />}
-        </Suspense>
+        {settingsSection && <SettingsDialog section={settingsSection} onClose={() => showSettings(null)} />}
+        {achievementsOpen && <AchievementsDialog onClose={() => showAchievements(false)} />}
+        {signOutAsked && <SignOutQuestion onSignOut={leave} onClose={() => askSignOut(false)} />}
         {/* Its toast would cover the buttons of a brief, so it waits. */}
         {briefs.shown.length === 0 && <Celebrations onShow={() => showAchievements(true)} />}
         <Briefs {...briefs} />
@@ -197,13 +194,28 @@ function Leaving({ text }: { readonly text: string }) {
   );
 }
 
-/** Comes in together with the view that it stands beside. */
-function Visible({ view, hasNavigated }: { readonly view: ViewId; readonly hasNavigated: boolean }) {
+interface CurrentViewProps {
+  readonly view: View;
+  readonly hasNavigated: boolean;
+}
+
+function CurrentView({ view, hasNavigated }: CurrentViewProps) {
+  const { t } = useTexts();
   const reports = use(ReportsContext);
-  useEffect(() => reports?.navigation('view-visible', view), [reports, view]);
+  const content = useLoadable(view.component, {});
+  const isLoaded = content !== null;
+  useEffect(() => {
+    if (isLoaded) reports?.navigation('view-visible', view.id);
+  }, [reports, view, isLoaded]);
   useEffect(() => {
     // The card or link that led here has gone with the view before.
-    if (hasNavigated) catchFocus();
-  }, [hasNavigated]);
-  return null;
+    if (isLoaded && hasNavigated) catchFocus();
+  }, [isLoaded, hasNavigated]);
+  return (
+    content ?? (
+      <ViewFrame title={t(view.label)}>
+        <SkeletonRows count={8} />
+      </ViewFrame>
+    )
+  );
 }

@@ -6,6 +6,7 @@ import { CHOSEN_LANGUAGE_KEY, loadCatalogue } from '../i18n/languages.ts';
 import { createTexts } from '../i18n/texts.ts';
 import { App } from './app.tsx';
 import { WindowReports } from './reports.tsx';
+import { findView } from './views.ts';
 
 declare global {
   /** Published by the bridge before this script runs; the page's only way to the runtime. */
@@ -17,6 +18,10 @@ export async function start(): Promise<void> {
   if (!root) return;
   const reports = new WindowReports(ostrelDesktop);
   reports.listen(window);
+  // The first view of a signed-in member. The shell tries again, and says so if that fails too.
+  void findView('home')
+    .component.load()
+    .catch(() => undefined);
   const locale = resolveLocale({
     storedLocale: sessionStorage.getItem(CHOSEN_LANGUAGE_KEY) ?? ostrelDesktop.initialLocalePreference,
     browserLocales: navigator.languages,
