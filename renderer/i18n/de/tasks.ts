@@ -56,6 +56,7 @@ export const tasks: Translation<typeof source> = {
   result: 'Ergebnis',
   addDescription: 'Beschreibung hinzufügen',
   addInstructions: 'Anweisungen hinzufügen',
+  instructionsHint: 'Leer lassen: Der Agent folgt der Beschreibung',
   single: 'Aufgabe',
   doneBy: 'Ausführung',
   priority: 'Priorität',
@@ -78,6 +79,7 @@ export const tasks: Translation<typeof source> = {
   finishStepText: '„{workflow}“ geht sofort weiter. Dieser Schritt lässt sich nicht wieder öffnen.',
   finish: 'Als erledigt markieren',
   acceptResult: 'Ergebnis annehmen',
+  askForChanges: 'Änderungen erbitten',
   review: 'Prüfen',
   answer: 'Antworten',
   look: 'Ansehen',
@@ -143,6 +145,8 @@ export const tasks: Translation<typeof source> = {
   fromChat: 'aus dem Chat „{chat}“, {time}',
   needsCloud: 'Dafür braucht es eine Verbindung',
   projectRefuses: 'In „{project}“ können Sie keine Aufgaben mehr anlegen. Wählen Sie ein anderes Projekt.',
+  notOffered:
+    'Die Aufgabe ist angelegt, konnte aber nicht angeboten werden und gehört noch Ihnen. Wählen Sie noch einmal, wer zuständig ist.',
   faults: {
     conflict: 'Jemand anderes hat diese Aufgabe gerade geändert. Sehen Sie nach und versuchen Sie es erneut.',
     forbidden: 'Sie dürfen diese Aufgabe nicht ändern.',
@@ -163,7 +167,8 @@ export const tasks: Translation<typeof source> = {
   workflow: 'Workflow',
   byWorkflow: 'Nach Workflow',
   byDay: 'An einem Tag fällig',
-  draftKept: 'Ihr Text bleibt auf diesem Computer, bis Sie ihn senden.',
+  draftKept: 'Ihr Text bleibt auf diesem Computer, bis er gesendet ist.',
+  sentLater: 'Wird gesendet, sobald die Verbindung wieder da ist.',
   filesNotKept: 'Nach einem Neustart müssen Sie die Dateien erneut anhängen.',
   loadTemplateText:
     'Die Vorlage ersetzt Beschreibung, Anweisungen und Einstellungen dieser Aufgabe. Füllen Sie danach die Platzhalter aus.',

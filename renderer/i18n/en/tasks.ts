@@ -47,6 +47,7 @@ export const tasks = {
   result: 'Result',
   addDescription: 'Add a description',
   addInstructions: 'Add instructions',
+  instructionsHint: 'Leave empty, and the agent follows the description',
   single: 'Task',
   doneBy: 'Done by',
   priority: 'Priority',
@@ -69,6 +70,7 @@ export const tasks = {
   finishStepText: '“{workflow}” goes on at once. This step cannot be reopened.',
   finish: 'Mark as done',
   acceptResult: 'Accept the result',
+  askForChanges: 'Ask for changes',
   review: 'Review',
   answer: 'Answer',
   look: 'Look at it',
@@ -134,6 +136,7 @@ export const tasks = {
   fromChat: 'from the chat “{chat}”, {time}',
   needsCloud: 'This needs a connection',
   projectRefuses: 'You can no longer add tasks to “{project}”. Choose another project.',
+  notOffered: 'The task was created, but it could not be offered and is still yours. Choose its owner again.',
   faults: {
     conflict: 'Somebody else has just changed this task. Look at it and try again.',
     forbidden: 'You may not change this task.',
@@ -154,7 +157,8 @@ export const tasks = {
   workflow: 'Workflow',
   byWorkflow: 'By workflow',
   byDay: 'Due on a day',
-  draftKept: 'Your text stays on this computer until you send it.',
+  draftKept: 'Your text stays on this computer until it is sent.',
+  sentLater: 'Sent as soon as the connection is back.',
   filesNotKept: 'After a restart, attach the files again.',
   loadTemplateText:
     'The template replaces this task’s description, instructions and settings. Fill in its placeholders afterwards.',

@@ -50,6 +50,7 @@ export const tasks: Translation<typeof source> = {
   result: 'Resultado',
   addDescription: 'Añade una descripción',
   addInstructions: 'Añade instrucciones',
+  instructionsHint: 'Déjalo vacío y el agente seguirá la descripción',
   single: 'Tarea',
   doneBy: 'La hace',
   priority: 'Prioridad',
@@ -72,6 +73,7 @@ export const tasks: Translation<typeof source> = {
   finishStepText: '«{workflow}» sigue enseguida. Este paso no se puede volver a abrir.',
   finish: 'Marcar como hecha',
   acceptResult: 'Aceptar el resultado',
+  askForChanges: 'Pedir cambios',
   review: 'Revisar',
   answer: 'Responder',
   look: 'Ver',
@@ -137,6 +139,8 @@ export const tasks: Translation<typeof source> = {
   fromChat: 'del chat «{chat}», {time}',
   needsCloud: 'Para esto hace falta conexión',
   projectRefuses: 'Ya no puedes añadir tareas a «{project}». Elige otro proyecto.',
+  notOffered:
+    'La tarea se ha creado, pero no se pudo ofrecer y sigue siendo tuya. Vuelve a elegir al responsable.',
   faults: {
     conflict: 'Otra persona acaba de cambiar esta tarea. Mírala e inténtalo de nuevo.',
     forbidden: 'No puedes cambiar esta tarea.',
@@ -157,7 +161,8 @@ export const tasks: Translation<typeof source> = {
   workflow: 'Flujo de trabajo',
   byWorkflow: 'Por flujo de trabajo',
   byDay: 'Vence un día concreto',
-  draftKept: 'Tu texto se guarda en este ordenador hasta que lo envíes.',
+  draftKept: 'Tu texto se guarda en este ordenador hasta que se envíe.',
+  sentLater: 'Se enviará en cuanto vuelva la conexión.',
   filesNotKept: 'Tras reiniciar, vuelve a adjuntar los archivos.',
   loadTemplateText:
     'La plantilla sustituye la descripción, las instrucciones y los ajustes de esta tarea. Rellena después sus marcadores.',

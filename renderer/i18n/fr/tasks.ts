@@ -56,6 +56,7 @@ export const tasks: Translation<typeof source> = {
   result: 'Résultat',
   addDescription: 'Ajouter une description',
   addInstructions: 'Ajouter des instructions',
+  instructionsHint: 'Laissez vide : l’agent suit la description',
   single: 'Tâche',
   doneBy: 'Faite par',
   priority: 'Priorité',
@@ -78,6 +79,7 @@ export const tasks: Translation<typeof source> = {
   finishStepText: '« {workflow} » continue aussitôt. Cette étape ne peut pas être rouverte.',
   finish: 'Marquer comme terminée',
   acceptResult: 'Accepter le résultat',
+  askForChanges: 'Demander des modifications',
   review: 'Relire',
   answer: 'Répondre',
   look: 'Voir',
@@ -143,6 +145,8 @@ export const tasks: Translation<typeof source> = {
   fromChat: 'de la discussion « {chat} », {time}',
   needsCloud: 'Il faut une connexion pour cela',
   projectRefuses: 'Vous ne pouvez plus ajouter de tâches à « {project} ». Choisissez un autre projet.',
+  notOffered:
+    'La tâche est créée, mais n’a pas pu être proposée et reste la vôtre. Choisissez de nouveau son responsable.',
   faults: {
     conflict: 'Quelqu’un vient de modifier cette tâche. Regardez-la, puis réessayez.',
     forbidden: 'Vous ne pouvez pas modifier cette tâche.',
@@ -164,6 +168,7 @@ export const tasks: Translation<typeof source> = {
   byWorkflow: 'Par workflow',
   byDay: 'À rendre un jour précis',
   draftKept: 'Votre texte reste sur cet ordinateur jusqu’à son envoi.',
+  sentLater: 'Envoi dès le retour de la connexion.',
   filesNotKept: 'Après un redémarrage, joignez de nouveau les fichiers.',
   loadTemplateText:
     'Le modèle remplace la description, les instructions et les réglages de cette tâche. Remplissez ensuite ses variables.',

@@ -56,6 +56,7 @@ export const tasks: Translation<typeof source> = {
   result: 'Resultaat',
   addDescription: 'Beschrijving toevoegen',
   addInstructions: 'Instructies toevoegen',
+  instructionsHint: 'Laat leeg, dan volgt de agent de beschrijving',
   single: 'Taak',
   doneBy: 'Gedaan door',
   priority: 'Prioriteit',
@@ -78,6 +79,7 @@ export const tasks: Translation<typeof source> = {
   finishStepText: '‘{workflow}’ gaat meteen verder. Deze stap kan niet opnieuw worden geopend.',
   finish: 'Als klaar markeren',
   acceptResult: 'Resultaat accepteren',
+  askForChanges: 'Om wijzigingen vragen',
   review: 'Beoordelen',
   answer: 'Antwoorden',
   look: 'Bekijken',
@@ -143,6 +145,8 @@ export const tasks: Translation<typeof source> = {
   fromChat: 'uit de chat ‘{chat}’, {time}',
   needsCloud: 'Hiervoor is verbinding nodig',
   projectRefuses: 'Je kunt geen taken meer toevoegen aan ‘{project}’. Kies een ander project.',
+  notOffered:
+    'De taak is gemaakt, maar kon niet worden aangeboden en is nog van jou. Kies opnieuw een eigenaar.',
   faults: {
     conflict: 'Iemand anders heeft deze taak net veranderd. Bekijk haar en probeer het opnieuw.',
     forbidden: 'Je mag deze taak niet veranderen.',
@@ -163,7 +167,8 @@ export const tasks: Translation<typeof source> = {
   workflow: 'Workflow',
   byWorkflow: 'Op workflow',
   byDay: 'Deadline op een dag',
-  draftKept: 'Je tekst blijft op deze computer tot je hem verstuurt.',
+  draftKept: 'Je tekst blijft op deze computer tot hij is verstuurd.',
+  sentLater: 'Wordt verstuurd zodra er weer verbinding is.',
   filesNotKept: 'Voeg de bestanden na een herstart opnieuw toe.',
   loadTemplateText:
     'Het sjabloon vervangt de beschrijving, instructies en instellingen van deze taak. Vul daarna de variabelen in.',

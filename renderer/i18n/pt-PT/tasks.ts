@@ -56,6 +56,7 @@ export const tasks: Translation<typeof source> = {
   result: 'Resultado',
   addDescription: 'Acrescentar uma descrição',
   addInstructions: 'Acrescentar instruções',
+  instructionsHint: 'Deixe vazio e o agente segue a descrição',
   single: 'Tarefa',
   doneBy: 'Feita por',
   priority: 'Prioridade',
@@ -78,6 +79,7 @@ export const tasks: Translation<typeof source> = {
   finishStepText: '«{workflow}» continua de imediato. Este passo não pode ser reaberto.',
   finish: 'Marcar como feita',
   acceptResult: 'Aceitar o resultado',
+  askForChanges: 'Pedir alterações',
   review: 'Rever',
   answer: 'Responder',
   look: 'Ver',
@@ -143,6 +145,8 @@ export const tasks: Translation<typeof source> = {
   fromChat: 'da conversa «{chat}», {time}',
   needsCloud: 'Isto precisa de ligação',
   projectRefuses: 'Já não pode acrescentar tarefas a «{project}». Escolha outro projeto.',
+  notOffered:
+    'A tarefa foi criada, mas não foi possível oferecê-la e continua a ser sua. Escolha de novo o responsável.',
   faults: {
     conflict: 'Outra pessoa acabou de alterar esta tarefa. Veja-a e tente de novo.',
     forbidden: 'Não pode alterar esta tarefa.',
@@ -163,7 +167,8 @@ export const tasks: Translation<typeof source> = {
   workflow: 'Fluxo de trabalho',
   byWorkflow: 'Por fluxo de trabalho',
   byDay: 'Com prazo num dia',
-  draftKept: 'O seu texto fica neste computador até o enviar.',
+  draftKept: 'O seu texto fica neste computador até ser enviado.',
+  sentLater: 'Será enviado assim que a ligação voltar.',
   filesNotKept: 'Depois de reiniciar, volte a anexar os ficheiros.',
   loadTemplateText:
     'O modelo substitui a descrição, as instruções e as definições desta tarefa. Preencha depois as variáveis.',

@@ -37,7 +37,7 @@ test('a refusal takes nothing back of what was typed while the task was on its w
 });
 
 test('a project that was put away meanwhile is named', async () => {
-  let projects = [{ id: 'p1', name: 'Flue works', kind: 'shared', role: 'editor' }];
+  let projects = [{ id: 'p1', name: 'Flue works', kind: 'shared', role: 'editor', members: [] }];
   await showPage(<NewTask projectId="p1" onCreated={() => undefined} onClose={() => undefined} />, {
     ...ANSWERS,
     'projects.list': () => value(projects),
@@ -49,4 +49,60 @@ test('a project that was put away meanwhile is named', async () => {
   await type('Title', 'Order the pipe');
   await click('Create task');
   expect(document.body.textContent).toContain('no longer add tasks to “Flue works”');
+});
+
+const ANN = { id: 'ann', name: 'Ann', initials: 'A', role: 'editor' };
+const FLUE = { id: 'p1', name: 'Flue works', kind: 'shared', role: 'editor', members: [ANN] };
+
+/** Creates the task that was left in the dialog. Returns what was sent for it, and what the page then says. */
+async function createFrom(left: object, answerToOffer: unknown = value({ id: 't1' })) {
+  const draft = {
+    id: crypto.randomUUID(),
+    projectId: 'p1',
+    title: 'Order the pipe',
+    description: '',
+    instructions: '',
+    execution: 'user',
+    priority: 'medium',
+    dueOn: null,
+    ...left,
+  };
+  const commands: { readonly kind: string }[] = [];
+  const { show } = await showPage(<NewTask onCreated={() => undefined} onClose={() => undefined} />, {
+    ...ANSWERS,
+    'projects.list': () => value([FLUE]),
+    'projects.load': () => value(FLUE),
+    'itemNotes.load': ({ workflowIds: [id = ''] }: { workflowIds: string[] }) =>
+      value({ [id]: JSON.stringify(draft) }),
+    'tasks.execute'({ command }: { command: { readonly kind: string } }) {
+      commands.push(command);
+      return command.kind === 'create' ? value({ id: 't1', revision: 4 }) : answerToOffer;
+    },
+    'tasks.load': () => value({ id: 't1', revision: 4 }),
+  });
+  await click('Create task');
+  await show(null);
+  return { commands, text: document.body.textContent };
+}
+
+test('an agent that was told nothing else follows the description', async () => {
+  const description = 'Compare the offers';
+  const alone = await createFrom({ execution: 'agent', description });
+  expect(alone.commands).toMatchObject([{ description: '', instructions: description }]);
+  const instructions = 'Ask for the price of each';
+  const both = await createFrom({ execution: 'agent', description, instructions });
+  expect(both.commands).toMatchObject([{ description, instructions }]);
+});
+
+test('a new task is offered to its owner, and stays with a word when that fails', async () => {
+  const create = { kind: 'create' };
+  const offer = { kind: 'reassign', taskId: 't1', expectedRevision: 4, ownerId: 'ann' };
+  const offered = await createFrom({ ownerId: 'ann' });
+  expect(offered.commands).toMatchObject([create, offer]);
+  expect(offered.text).toBe('');
+  const refused = await createFrom({ ownerId: 'ann' }, refusal('forbidden'));
+  expect(refused.commands).toMatchObject([create, offer]);
+  expect(refused.text).toContain('could not be offered and is still yours');
+  const leftTheProject = await createFrom({ ownerId: 'bo' });
+  expect(leftTheProject.commands).toMatchObject([create]);
 });

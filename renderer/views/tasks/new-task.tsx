@@ -1,7 +1,9 @@
+import { ChevronDown } from 'lucide-react';
 import { lazy, Suspense, useState } from 'react';
 import { z } from 'zod';
 import { TASK_EXECUTIONS } from '../../../main/contracts/product-api/primitives/enumerations.ts';
 import { TASK_PRIORITIES } from '../../../main/contracts/work-items/records.ts';
+import { useAccount } from '../../app/account.tsx';
 import { useCurrentProject } from '../../app/current-project.ts';
 import { useDraft } from '../../app/drafts.tsx';
 import { useRuntime } from '../../data/context.tsx';
@@ -14,13 +16,16 @@ import { DayPicker } from '../../parts/day-picker.tsx';
 import { Dialog, DialogActions, useRefusal } from '../../parts/dialog.tsx';
 import { FaultLine } from '../../parts/fault-line.tsx';
 import { TextArea, TextField } from '../../parts/field.tsx';
+import menu from '../../parts/menu.module.css';
 import { Select } from '../../parts/menu.tsx';
 import { ProjectIcon } from '../../parts/project-icon.tsx';
+import { useToast } from '../../parts/toasts.tsx';
 import { dayText } from '../../rules/days.ts';
 import { provisionalTitle, useSuggestedTitle } from './agent/titles.ts';
 import { CloudButton } from './cloud-button.tsx';
-import { faultText } from './commands.ts';
+import { faultText, useTaskSteps } from './commands.ts';
 import css from './new-task.module.css';
+import { OwnerChoice, ownerIn } from './owner-choice.tsx';
 import { PrioritySelect } from './properties.tsx';
 import type { Task } from './task.ts';
 import { TemplateMenu } from './templates.tsx';
@@ -32,6 +37,8 @@ const DraftSchema = z.object({
   id: z.uuid(),
   /** Null for the project that the dialog was opened in. */
   projectId: z.string().nullable(),
+  /** Null for the member. Drafts of earlier versions name nobody. */
+  ownerId: z.string().nullable().default(null),
   title: z.string(),
   description: z.string(),
   instructions: z.string(),
@@ -44,6 +51,7 @@ type Draft = z.infer<typeof DraftSchema>;
 const emptyDraft = (): Draft => ({
   id: crypto.randomUUID(),
   projectId: null,
+  ownerId: null,
   title: '',
   description: '',
   instructions: '',
@@ -51,6 +59,17 @@ const emptyDraft = (): Draft => ({
   priority: 'medium',
   dueOn: null,
 });
+
+/** An agent reads only its instructions, and nobody writes the same text twice. */
+function instructed({
+  execution,
+  description,
+  instructions,
+}: Pick<Draft, 'execution' | 'description' | 'instructions'>) {
+  return execution !== 'user' && instructions.trim() === ''
+    ? { description: '', instructions: description }
+    : {};
+}
 
 interface NewTaskProps {
   /** Without one the task is private until the member picks a project. */
@@ -83,7 +102,10 @@ function BlankTask({
   const texts = useTexts();
   const { t } = texts;
   const { desktop } = useRuntime();
+  const { userId } = useAccount();
   const now = useNow();
+  const toast = useToast();
+  const steps = useTaskSteps();
   const { draft, changeDraft, clearDraft, draftWarning } = useDraft(
     `new-task:${openedIn ?? ''}`,
     DraftSchema,
@@ -102,20 +124,24 @@ function BlankTask({
     draft.title.trim() ||
     provisionalTitle(draft.description) ||
     (draft.execution === 'user' ? '' : provisionalTitle(draft.instructions));
+  const ownerId = ownerIn(project, draft.ownerId, userId);
+  const offer = async ({ id: taskId, revision: expectedRevision }: Task) =>
+    (await steps.run({ kind: 'reassign', taskId, expectedRevision, ownerId })) === null;
   const create = async () => {
-    const { id, title: typed, projectId: _, ...content } = draft;
+    const { id, title: typed, projectId: _, ownerId: __, ...content } = draft;
     if (working || title === '') return;
     setWorking(true);
     const command = {
       kind: 'create',
       title,
       ...content,
+      ...instructed(content),
       scheduledFor: null,
       ...(project?.kind === 'shared' && { projectId: project.id }),
     } as const;
     const outcome = await settle(desktop.product['tasks.execute']({ command }, id));
-    setWorking(false);
     if (!outcome.ok && outcome.fault !== 'saved') {
+      setWorking(false);
       const isShut = outcome.fault === 'forbidden' || outcome.fault === 'not_found';
       setRefusal(
         isShut && project
@@ -125,6 +151,10 @@ function BlankTask({
       if (isRefusal(outcome.fault)) change({ id: crypto.randomUUID() });
       return;
     }
+    if (ownerId !== userId && !(outcome.ok && (await offer(outcome.value as Task)))) {
+      toast({ tone: 'critical', text: t('tasks.notOffered') });
+    }
+    setWorking(false);
     clearDraft();
     if (outcome.ok && typed.trim() === '') void suggestTitle(outcome.value as Task);
     if (!isShown()) return;
@@ -174,18 +204,32 @@ function BlankTask({
             options={TASK_EXECUTIONS.map((value) => ({ value, label: t(`tasks.executions.${value}`) }))}
             onChange={(execution) => change({ execution })}
           />
+          <OwnerChoice
+            project={project}
+            ownerId={ownerId}
+            onChoose={(chosen) => change({ ownerId: chosen })}
+          />
           <PrioritySelect value={draft.priority} onChange={(priority) => change({ priority })} />
           <DayPicker
             label={t('tasks.due')}
             value={draft.dueOn}
             none={t('tasks.removeDate')}
-            button={<Button>{draft.dueOn ? dayText(draft.dueOn, now, texts) : t('tasks.noDate')}</Button>}
+            button={
+              <button type="button" className={menu.select}>
+                <span>
+                  <span className="visually-hidden">{t('tasks.due')}: </span>
+                  {draft.dueOn ? dayText(draft.dueOn, now, texts) : t('tasks.noDate')}
+                </span>
+                <ChevronDown size={14} strokeWidth={1.75} aria-hidden="true" />
+              </button>
+            }
             onChoose={(dueOn) => change({ dueOn })}
           />
         </div>
         {draft.execution !== 'user' && (
           <TextArea
             label={t('tasks.instructions')}
+            placeholder={t('tasks.instructionsHint')}
             rows={3}
             maxLength={131_072}
             value={draft.instructions}
