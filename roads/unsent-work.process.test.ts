@@ -37,7 +37,6 @@ test('an outage shows at once, and what was typed during it survives a crash', a
   await page.click('button', 'Tasks');
   await page.click('button', TASK);
   await expect.poll(() => valueOf('Write a comment')).toBe('Half a thought');
-  await page.click('button', 'Try again');
   await page.find('heading', /^Comments\s*1$/);
   await page.click('button', 'Close');
   await page.click('button', 'New task');

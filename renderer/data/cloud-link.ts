@@ -11,6 +11,8 @@ type Method = (payload: unknown, commandId?: string) => Parameters<typeof settle
 export class CloudLink {
   /** True from a failed command or refresh until the cloud answers again. */
   readonly unreachable = new Cell(false);
+  /** False also during an outage that the runtime knows of. What waits for the cloud goes on once this is true again. */
+  readonly reachable = new Cell(true);
   /** The product's methods, with the outcome of every command observed. */
   readonly methods: ProductMethods;
   readonly #now: () => number;
@@ -23,6 +25,7 @@ export class CloudLink {
 
   constructor(methods: ProductMethods, now = () => performance.now()) {
     this.#now = now;
+    this.unreachable.subscribe(() => this.#compare());
     this.methods = Object.fromEntries(
       Object.entries(methods).map(([name, method]) => [name, this.#observed(method as Method)]),
     ) as unknown as ProductMethods;
@@ -30,6 +33,7 @@ export class CloudLink {
 
   follow({ cloud }: Pick<RuntimeHealth, 'cloud'>): void {
     this.#offline = cloud === 'offline';
+    this.#compare();
   }
 
   /** What waits for the sign-in fails now, and must not begin another wait. */
@@ -58,6 +62,10 @@ export class CloudLink {
 
   refreshThrottled(): void {
     if (!this.#offline && this.#now() - this.#refreshedAt >= MIN_REFRESH_INTERVAL_MS) void this.refresh();
+  }
+
+  #compare(): void {
+    this.reachable.set(!this.#offline && !this.unreachable.get());
   }
 
   #observed(method: Method): Method {

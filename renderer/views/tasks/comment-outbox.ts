@@ -1,9 +1,13 @@
 import { z } from 'zod';
 import { ListenerSet } from '../../../main/contracts/values/listeners.ts';
 import type { ProductMethods } from '../../../bridge/desktop-api.ts';
+import type { Observable } from '../../data/cell.ts';
 import type { DraftStore } from '../../data/draft-store.ts';
 import { settle, type Fault } from '../../data/outcome.ts';
 import type { ChosenFile } from './chosen-files.ts';
+
+/** What every place reads that shows comments. */
+export const FIRST_COMMENTS = { cursor: null, limit: 50 } as const;
 
 /** A comment on its way; its id is also the identity of the command, so that it never arrives twice. */
 export interface OutgoingComment {
@@ -14,6 +18,8 @@ export interface OutgoingComment {
   readonly hasFiles: boolean;
   /** Why it did not arrive, or null while it is being sent. */
   readonly fault: Fault | null;
+  /** How often it was sent again without the member asking for it. */
+  readonly resent: number;
 }
 
 interface OutboxState {
@@ -31,6 +37,15 @@ export function hasLostFiles({ files, hasFiles }: OutgoingComment): boolean {
   return hasFiles && files.length === 0;
 }
 
+/** Something between here and the cloud may refuse just this one each time. */
+const MAX_RESENT = 5;
+
+/** Whether it goes out by itself once the cloud can be reached. */
+export function waitsForCloud(comment: OutgoingComment): boolean {
+  const { fault, resent } = comment;
+  return (fault === 'offline' || fault === 'cancelled') && !hasLostFiles(comment) && resent < MAX_RESENT;
+}
+
 /** What a member writes under a task, from the first letter until it shows among the comments. */
 export class CommentOutbox {
   readonly #taskId: string;
@@ -39,6 +54,7 @@ export class CommentOutbox {
   readonly #onSent: (comment: OutgoingComment) => Promise<void>;
   readonly #store: DraftStore<StoredOutbox>;
   readonly #listeners = new ListenerSet<null>();
+  readonly #unfollow: () => void;
   #state: OutboxState = { text: '', outgoing: [] };
   #queue: Promise<void> = Promise.resolve();
 
@@ -46,13 +62,22 @@ export class CommentOutbox {
     taskId: string,
     methods: ProductMethods,
     store: DraftStore<StoredOutbox>,
+    reachable: Observable<boolean>,
     onSent: (comment: OutgoingComment) => Promise<void>,
   ) {
     this.#taskId = taskId;
     this.#methods = methods;
     this.#store = store;
     this.#onSent = onSent;
+    this.#unfollow = reachable.subscribe(() => {
+      if (reachable.get()) this.#resend();
+    });
     void store.load(StoredOutboxSchema).then((stored) => stored && this.#restore(stored));
+  }
+
+  /** Nothing more goes out by itself; what did not arrive stays on this computer. */
+  [Symbol.dispose](): void {
+    this.#unfollow();
   }
 
   readonly get = (): OutboxState => this.#state;
@@ -65,7 +90,14 @@ export class CommentOutbox {
   send(files: readonly ChosenFile[] = []): void {
     const body = this.#state.text.trim();
     if (body === '' && files.length === 0) return;
-    const comment = { id: crypto.randomUUID(), body, files, hasFiles: files.length > 0, fault: null };
+    const comment = {
+      id: crypto.randomUUID(),
+      body,
+      files,
+      hasFiles: files.length > 0,
+      fault: null,
+      resent: 0,
+    };
     this.#show({ text: '', outgoing: [...this.#state.outgoing, comment] });
     this.#deliver(comment);
   }
@@ -74,8 +106,7 @@ export class CommentOutbox {
     const comment = this.#state.outgoing.find((candidate) => candidate.id === id);
     // "See the attached plan" must not arrive without the plan.
     if (!comment?.fault || hasLostFiles(comment)) return;
-    this.#update(id, { ...comment, fault: null });
-    this.#deliver(comment);
+    this.#sendAgain({ ...comment, resent: 0 });
   }
 
   /** Back into the field, to be changed. Returns the files that went with it. */
@@ -89,11 +120,28 @@ export class CommentOutbox {
 
   /** An interrupted comment keeps its id: if it did arrive, sending it again adds nothing. */
   #restore({ text, outgoing }: StoredOutbox): void {
-    const interrupted = outgoing.map((comment) => ({ ...comment, files: [], fault: 'cancelled' as const }));
+    const interrupted = outgoing.map((comment) => ({
+      ...comment,
+      files: [],
+      fault: 'cancelled' as const,
+      resent: 0,
+    }));
     this.#show({
       text: [text, this.#state.text].filter(Boolean).join('\n\n'),
       outgoing: [...interrupted, ...this.#state.outgoing],
     });
+    this.#resend();
+  }
+
+  #resend(): void {
+    for (const comment of this.#state.outgoing.filter(waitsForCloud)) {
+      this.#sendAgain({ ...comment, resent: comment.resent + 1 });
+    }
+  }
+
+  #sendAgain(comment: OutgoingComment): void {
+    this.#update(comment.id, { ...comment, fault: null });
+    this.#deliver(comment);
   }
 
   #deliver(comment: OutgoingComment): void {

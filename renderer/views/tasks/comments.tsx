@@ -15,8 +15,16 @@ import { AgentMark, PersonMark, type PersonMarkProps } from '../../parts/marks.t
 import { SkeletonRows } from '../../parts/states.tsx';
 import { useToast } from '../../parts/toasts.tsx';
 import { localDay, momentText } from '../../rules/days.ts';
+import { isAgentReply } from './agent/last-words.tsx';
 import { AttachButton, ChosenFileList, CommentFiles, useChosenFiles, useKeptFiles } from './attachments.tsx';
-import { CommentOutbox, hasLostFiles, type OutgoingComment, type StoredOutbox } from './comment-outbox.ts';
+import {
+  CommentOutbox,
+  FIRST_COMMENTS,
+  hasLostFiles,
+  waitsForCloud,
+  type OutgoingComment,
+  type StoredOutbox,
+} from './comment-outbox.ts';
 import type { ChosenFiles } from './chosen-files.ts';
 import { faultText } from './commands.ts';
 import css from './comments.module.css';
@@ -24,19 +32,18 @@ import { may, type Task } from './task.ts';
 
 const AgentReply = lazy(() => import('./agent/reply.tsx'));
 
-const FIRST_PAGE = { cursor: null, limit: 50 } as const;
 const MAX_COMMENT_LENGTH = 131_072;
 
 function useOutbox(taskId: string) {
-  const { desktop, readings } = useRuntime();
+  const { desktop, readings, cloud } = useRuntime();
   const chosen = useKeptFiles(taskId);
   const store = useDraftStore<StoredOutbox>(`comments:${taskId}`);
   const outbox = useKept(
     `comments:${taskId}`,
     () =>
-      new CommentOutbox(taskId, desktop.product, store, ({ files }) => {
+      new CommentOutbox(taskId, desktop.product, store, cloud.reachable, ({ files }) => {
         chosen.release(files);
-        return readings.reload('tasks.comments', { taskId, page: FIRST_PAGE });
+        return readings.reload('tasks.comments', { taskId, page: FIRST_COMMENTS });
       }),
   );
   return {
@@ -59,7 +66,7 @@ export function Comments({ taskId, heading, hideEmpty }: CommentsProps) {
   const { t, numbers } = useTexts();
   const { desktop } = useRuntime();
   const toast = useToast();
-  const { value, fault, reload } = useReading('tasks.comments', { taskId, page: FIRST_PAGE });
+  const { value, fault, reload } = useReading('tasks.comments', { taskId, page: FIRST_COMMENTS });
   const { outbox, chosen, outgoing } = useOutbox(taskId);
   const [earlier, setEarlier] = useState<{
     readonly items: readonly TaskCommentView[];
@@ -71,7 +78,7 @@ export function Comments({ taskId, heading, hideEmpty }: CommentsProps) {
 
   const readEarlier = async () => {
     const outcome = await settle(
-      desktop.product['tasks.comments']({ taskId, page: { ...FIRST_PAGE, cursor } }),
+      desktop.product['tasks.comments']({ taskId, page: { ...FIRST_COMMENTS, cursor } }),
     );
     if (outcome.ok) {
       const { items, nextCursor } = outcome.value;
@@ -119,8 +126,7 @@ function Comment({ taskId, comment }: { readonly taskId: string; readonly commen
   const { t, date } = texts;
   const now = useNow();
   const { kind, body, attachments, createdAt, sessionName } = comment;
-  // An agent's reply is published under the account of the task's owner.
-  const isReply = kind === 'automated' && Boolean(sessionName);
+  const isReply = isAgentReply(comment);
   const author = isReply ? null : comment.author;
   const written = new Date(createdAt);
   const isToday = localDay(written) === localDay(now);
@@ -167,6 +173,10 @@ function Outgoing({
   const { id, body, files, fault } = comment;
   const isFileFault = fault === 'invalid_argument' && files.length > 0;
   const isIncomplete = hasLostFiles(comment);
+  const waits = waitsForCloud(comment);
+  const change = (
+    <LinkButton onClick={() => chosen.putBack(outbox.takeBack(id))}>{t('tasks.change')}</LinkButton>
+  );
   const place = useRef<HTMLLIElement>(null);
   // What one has just written, and what became of it, must not end below the field.
   useEffect(() => {
@@ -182,16 +192,22 @@ function Outgoing({
         </p>
         <p className={css.body}>{body}</p>
         <ChosenFileList files={files} />
-        {fault && (
-          <FaultLine>
-            {isIncomplete
-              ? t('tasks.filesNotKept')
-              : isFileFault
-                ? t('attachments.changed')
-                : faultText(t, fault)}
-            {!isIncomplete && <LinkButton onClick={() => outbox.retry(id)}>{t('common.retry')}</LinkButton>}
-            <LinkButton onClick={() => chosen.putBack(outbox.takeBack(id))}>{t('tasks.change')}</LinkButton>
-          </FaultLine>
+        {waits ? (
+          <p role="status" className={css.waits}>
+            {t('tasks.sentLater')} {change}
+          </p>
+        ) : (
+          fault && (
+            <FaultLine>
+              {isIncomplete
+                ? t('tasks.filesNotKept')
+                : isFileFault
+                  ? t('attachments.changed')
+                  : faultText(t, fault)}
+              {!isIncomplete && <LinkButton onClick={() => outbox.retry(id)}>{t('common.retry')}</LinkButton>}
+              {change}
+            </FaultLine>
+          )
         )}
       </div>
     </li>
@@ -208,7 +224,7 @@ export function CommentField({ task }: { readonly task: Task }) {
   const label = t('tasks.writeComment');
   const empty = text.trim() === '' && files.length === 0;
   const send = () => {
-    if (!offline && !isAdding) outbox.send(chosen.take());
+    if (!isAdding) outbox.send(chosen.take());
   };
   const onKeyDown = (event: KeyboardEvent<HTMLTextAreaElement>) => {
     if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
@@ -247,12 +263,7 @@ export function CommentField({ task }: { readonly task: Task }) {
         onKeyDown={onKeyDown}
       />
       {!empty && (
-        <IconButton
-          small
-          off={offline || isAdding}
-          label={t(offline ? 'tasks.needsCloud' : 'tasks.send')}
-          onClick={send}
-        >
+        <IconButton small off={isAdding} label={t('tasks.send')} onClick={send}>
           <SendHorizontal size={16} strokeWidth={1.75} aria-hidden="true" />
         </IconButton>
       )}

@@ -4,6 +4,7 @@ import {
   MAX_ITEM_NOTE_LENGTH,
   parseItemNoteSaveRequest,
 } from '../../../main/contracts/product-api/member/item-notes.ts';
+import { Cell } from '../../data/cell.ts';
 import { DraftStore } from '../../data/draft-store.ts';
 import { Readings } from '../../data/readings.ts';
 import { en } from '../../i18n/en/index.ts';
@@ -166,14 +167,15 @@ test('after a restart typed and unsaved texts are back, and overwrite nobody uns
 function commenting() {
   const { execute, methods, stored } = cloud();
   const onSent = vi.fn(() => Promise.resolve());
+  const reachable = new Cell(true);
   const open = () => {
     const store = new DraftStore<StoredOutbox>(methods, SCOPE, 'comments:t1');
-    return { store, outbox: new CommentOutbox('t1', methods, store, onSent) };
+    return { store, outbox: new CommentOutbox('t1', methods, store, reachable, onSent) };
   };
-  return { execute, onSent, open, stored };
+  return { execute, onSent, open, reachable, stored };
 }
 
-test('after a restart unsent comments are back, and one that may have arrived keeps its id', async () => {
+test('after a restart what was typed is back, and a comment that may have arrived goes out with the same id', async () => {
   const { execute, open, stored } = commenting();
   execute.mockResolvedValueOnce(refusal('offline')).mockResolvedValueOnce(answer({}));
   const before = open().outbox;
@@ -185,10 +187,35 @@ test('after a restart unsent comments are back, and one that may have arrived ke
   const { outbox } = open();
   outbox.write('Typed while loading');
   await expect.poll(() => outbox.get().text).toBe('Half a thought\n\nTyped while loading');
-  outbox.retry(outbox.get().outgoing[0]!.id);
   outbox.write('');
   await expect.poll(() => stored()).toBe('');
   expect(execute.mock.calls[1]).toEqual(execute.mock.calls[0]);
+});
+
+test('comments of an outage go out by themselves after it, but not for ever', async () => {
+  const { execute, open, reachable } = commenting();
+  execute.mockResolvedValue(refusal('offline'));
+  const { outbox } = open();
+  const faults = () => outbox.get().outgoing.map(({ fault }) => fault);
+  const comeBack = async () => {
+    reachable.set(false);
+    reachable.set(true);
+    await expect.poll(faults).not.toContain(null);
+  };
+  for (const text of ['First', 'Second']) {
+    outbox.write(text);
+    outbox.send();
+  }
+  await expect.poll(faults).toEqual(['offline', 'offline']);
+  await comeBack();
+  expect(execute.mock.calls.slice(2)).toEqual(execute.mock.calls.slice(0, 2));
+  // Something on the way refuses them, and each refusal looks like another outage.
+  for (let outage = 0; outage < 20; outage += 1) await comeBack();
+  expect(execute.mock.calls.length).toBeLessThan(20);
+
+  execute.mockResolvedValue(answer({}));
+  for (const { id } of outbox.get().outgoing) outbox.retry(id);
+  await expect.poll(() => outbox.get().outgoing).toEqual([]);
 });
 
 test('after a restart a comment that had files is not sent without them', async () => {
