@@ -18,6 +18,7 @@ export const library: Translation<typeof source> = {
   create: 'Anlegen',
   origins: {
     own: 'Ihre',
+    copied: 'Ihre, von {name}',
     standard: 'Standard',
     built_in: 'Eingebaut',
     shared: 'Geteilt von {name}',

@@ -15,6 +15,7 @@ export const library = {
   create: 'Create',
   origins: {
     own: 'Yours',
+    copied: 'Yours, from {name}',
     standard: 'Standard',
     built_in: 'Built in',
     shared: 'Shared by {name}',

@@ -18,6 +18,7 @@ export const library: Translation<typeof source> = {
   create: 'Crear',
   origins: {
     own: 'Tuya',
+    copied: 'Tuya, recibida de {name}',
     standard: 'Estándar',
     built_in: 'Integrada',
     shared: 'De {name}',

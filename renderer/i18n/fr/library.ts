@@ -18,6 +18,7 @@ export const library: Translation<typeof source> = {
   create: 'Créer',
   origins: {
     own: 'À vous',
+    copied: 'À vous, reçu de {name}',
     standard: 'Standard',
     built_in: 'Intégré',
     shared: 'Partagé par {name}',

@@ -18,6 +18,7 @@ export const library: Translation<typeof source> = {
   create: 'Maken',
   origins: {
     own: 'Van jou',
+    copied: 'Van jou, gekregen van {name}',
     standard: 'Standaard',
     built_in: 'Ingebouwd',
     shared: 'Gedeeld door {name}',

@@ -18,6 +18,7 @@ export const library: Translation<typeof source> = {
   create: 'Criar',
   origins: {
     own: 'Seu',
+    copied: 'Seu, recebido de {name}',
     standard: 'Padrão',
     built_in: 'Integrado',
     shared: 'Partilhado por {name}',

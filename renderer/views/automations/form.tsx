@@ -13,10 +13,12 @@ import { FaultLine } from '../../parts/fault-line.tsx';
 import { TextField } from '../../parts/field.tsx';
 import { Select } from '../../parts/menu.tsx';
 import { SkeletonRows } from '../../parts/states.tsx';
-import { LIBRARY, shelfLines, type LibraryItem } from '../library/items.ts';
+import { distinctNames, LIBRARY, shelfLines, type LibraryItem } from '../library/items.ts';
+import { useOrigins } from '../library/origins.ts';
 import forms from '../projects/forms.module.css';
 import { CloudButton } from '../tasks/cloud-button.tsx';
 import { boardOf } from '../templates/board.ts';
+import { withVariableLabels } from '../templates/variables.tsx';
 import { automationFaultText, settingsOf, useAutomationCommands, type Automation } from './commands.ts';
 import css from './dialogs.module.css';
 import { draftOf, ScheduleFields, scheduleOf } from './schedule-fields.tsx';
@@ -117,7 +119,9 @@ export function AutomationForm({ projectId, automation: opened, onClose }: Autom
         </p>
         <Refusal text={refusal} />
         <DialogActions>
-          <Button onClick={onClose}>{t('common.cancel')}</Button>
+          <Button look="quiet" onClick={onClose}>
+            {t('common.cancel')}
+          </Button>
           <CloudButton type="submit" look="filled" off={!timing} working={working}>
             {t('common.save')}
           </CloudButton>
@@ -185,7 +189,8 @@ function TemplateChoice({ chosen, onChoose }: TemplateChoiceProps) {
   useEffect(() => {
     if (more && !loading && fault === null) readMore();
   }, [more, loading, fault, readMore]);
-  const templates = shelfLines(items, '', locale).flatMap((line) =>
+  const originOf = useOrigins();
+  const templates = shelfLines(items, { locale, originOf }).flatMap((line) =>
     line.kind === 'item' && line.item.componentType !== 'skill' ? [line.item] : [],
   );
   if (templates.length === 0) {
@@ -197,16 +202,18 @@ function TemplateChoice({ chosen, onChoose }: TemplateChoiceProps) {
       </FaultLine>
     );
   }
+  const nameOf = ({ title: text, componentType }: LibraryItem) => {
+    const title = withVariableLabels(text);
+    return componentType === 'workflow_template' ? t('automations.workflow', { title }) : title;
+  };
+  const names = distinctNames(templates, nameOf, originOf);
   return (
     <div className={forms.group}>
       <span className={forms.label}>{t('automations.template')}</span>
       <Select
         label={t('automations.template')}
         value={chosen?.id ?? t('automations.form.chooseTemplate')}
-        options={templates.map(({ id, title, componentType }) => ({
-          value: id,
-          label: componentType === 'workflow_template' ? t('automations.workflow', { title }) : title,
-        }))}
+        options={Array.from(names, ([value, label]) => ({ value, label }))}
         onChange={(id) => onChoose(templates.find((template) => template.id === id))}
       />
     </div>

@@ -2,7 +2,6 @@ import type { LibraryComponentType } from '../../../main/contracts/product-api/p
 import { foldCase } from '../../../main/contracts/values/text.ts';
 import type { PageSource } from '../../data/pages.ts';
 import type { ValueOf } from '../../data/readings.ts';
-import type { Texts } from '../../i18n/texts.ts';
 
 export type LibraryItem = ValueOf<'library.load'>;
 export type Share = ValueOf<'library.sharesPage'>['items'][number];
@@ -33,15 +32,20 @@ export type ShelfLine =
   | { readonly key: string; readonly kind: 'head'; readonly type: LibraryComponentType }
   | { readonly key: string; readonly kind: 'item'; readonly item: LibraryItem };
 
+interface Shelving {
+  readonly search?: string;
+  readonly locale: string;
+  readonly originOf: (item: LibraryItem) => string;
+}
+
 /** What matches, kind by kind and by name. The steps of a workflow template are at home in that template. */
 export function shelfLines(
   items: readonly LibraryItem[],
-  search: string,
-  locale: string,
+  { search = '', locale, originOf }: Shelving,
 ): readonly ShelfLine[] {
   const words = foldCase(search).split(/\s+/).filter(Boolean);
-  const matches = ({ title, description, ownerName }: LibraryItem) => {
-    const text = foldCase(`${title} ${description} ${ownerName}`);
+  const matches = (item: LibraryItem) => {
+    const text = foldCase(`${item.title} ${item.description} ${item.ownerName} ${originOf(item)}`);
     return words.every((word) => text.includes(word));
   };
   const { compare } = new Intl.Collator(locale, { numeric: true });
@@ -59,19 +63,17 @@ export function shelfLines(
   });
 }
 
-/** Whose it is and how much it is used. */
-export function originText(
-  { branchKind, ownerName, usages }: Pick<LibraryItem, 'branchKind' | 'ownerName' | 'usages'>,
-  ownName: string,
-  { t }: Pick<Texts, 't'>,
-): string {
-  const origin =
-    branchKind === 'built_in' || branchKind === 'standard'
-      ? t(`library.origins.${branchKind}`)
-      : branchKind === 'shared'
-        ? t('library.origins.shared', { name: ownerName })
-        : ownerName === ownName
-          ? t('library.origins.own')
-          : ownerName;
-  return usages ? t('library.originAndUse', { origin, use: t('library.used', { count: usages }) }) : origin;
+/** The names in a list to choose from, by id. Equal ones also say whose they are. */
+export function distinctNames(
+  items: readonly LibraryItem[],
+  nameOf: (item: LibraryItem) => string,
+  originOf: (item: LibraryItem) => string,
+): ReadonlyMap<string, string> {
+  const equal = Map.groupBy(items, nameOf);
+  return new Map(
+    items.map((item) => {
+      const name = nameOf(item);
+      return [item.id, equal.get(name)?.length === 1 ? name : `${name} · ${originOf(item)}`];
+    }),
+  );
 }

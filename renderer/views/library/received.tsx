@@ -181,7 +181,7 @@ function KnownTemplate({ share, onDone, onClose }: KnownTemplateProps) {
       )}
       {fault && <FaultLine>{fault}</FaultLine>}
       <DialogActions>
-        <Button autoFocus onClick={onClose}>
+        <Button look="quiet" onClick={onClose}>
           {t('common.cancel')}
         </Button>
         <Button look="filled" working={working} onClick={() => void send()}>

@@ -1,5 +1,4 @@
 import { useState } from 'react';
-import { usePages } from '../../data/pages.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { Dialog, DialogActions, useRefusal } from '../../parts/dialog.tsx';
@@ -9,7 +8,7 @@ import { PersonPicker } from '../../parts/person-picker.tsx';
 import { CloudButton } from '../tasks/cloud-button.tsx';
 import { useLibraryCommand } from './commands.ts';
 import css from './library.module.css';
-import { SHARES } from './shares.ts';
+import { useShares } from './shares.ts';
 
 interface ShareDialogProps {
   readonly branchId: string;
@@ -21,11 +20,10 @@ interface ShareDialogProps {
 export function ShareDialog({ branchId, title, onClose }: ShareDialogProps) {
   const { t } = useTexts();
   const execute = useLibraryCommand();
-  const { items } = usePages(SHARES, { direction: 'sent' });
   const [recipientUserId, setRecipient] = useState<string | null>(null);
   const [working, setWorking] = useState<string | null>(null);
   const [fault, setFault] = useRefusal();
-  const sent = items.filter((share) => share.branchId === branchId && share.status !== 'revoked');
+  const sent = useShares('sent').filter((share) => share.branchId === branchId && share.status !== 'revoked');
   const run = async (key: string, command: Parameters<typeof execute>[0]) => {
     if (working !== null) return;
     setWorking(key);

@@ -1,14 +1,28 @@
+import { useEffect } from 'react';
 import { usePages, type PageSource } from '../../data/pages.ts';
 import type { Share } from './items.ts';
 
-export const SHARES: PageSource<'library.sharesPage', { readonly direction: 'received' | 'sent' }, Share> = {
+interface ShareQuery {
+  readonly direction: 'received' | 'sent';
+}
+
+const SHARES: PageSource<'library.sharesPage', ShareQuery, Share> = {
   name: 'library.sharesPage',
   request: ({ direction }, cursor) => ({ direction, page: { cursor, limit: 100 } }),
   read: (page) => page,
   idOf: ({ id }) => id,
 };
 
+/** Everything that the member was ever offered or has offered, whatever came of it. */
+export function useShares(direction: ShareQuery['direction']): readonly Share[] {
+  const { items, more, loading, fault, readMore } = usePages(SHARES, { direction });
+  useEffect(() => {
+    if (more && !loading && !fault) readMore();
+  }, [more, loading, fault, readMore]);
+  return items;
+}
+
 /** What colleagues offer and the member has not answered yet. */
 export function useOffers(): readonly Share[] {
-  return usePages(SHARES, { direction: 'received' }).items.filter(({ status }) => status === 'pending');
+  return useShares('received').filter(({ status }) => status === 'pending');
 }

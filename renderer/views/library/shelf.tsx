@@ -10,20 +10,19 @@ import {
 import { useEffect, useMemo, useState, type KeyboardEvent, type ReactNode } from 'react';
 import { Virtualizer } from 'virtua';
 import type { LibraryComponentType } from '../../../main/contracts/product-api/primitives/enumerations.ts';
-import { useAccount } from '../../app/account.tsx';
 import { useIsOffline } from '../../data/context.tsx';
 import { usePages } from '../../data/pages.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button, IconButton } from '../../parts/button.tsx';
 import { SearchField } from '../../parts/field.tsx';
 import { Menu, MenuItem, MenuLine, Select } from '../../parts/menu.tsx';
-import { EntityIcon } from '../../parts/stage.tsx';
 import { Empty, Failure, SkeletonRows } from '../../parts/states.tsx';
 import { useVirtualFocus } from '../../parts/virtual-focus.ts';
 import { boardFaultText } from '../boards/faults.ts';
-import { KINDS, LIBRARY, originText, shelfLines, type LibraryItem, type ShelfLine } from './items.ts';
+import { KINDS, LIBRARY, shelfLines, type LibraryItem, type ShelfLine } from './items.ts';
 import { markVariables } from '../templates/variables.tsx';
 import css from './library.module.css';
+import { useOrigins } from './origins.ts';
 import { ReceivedShares } from './received.tsx';
 
 const KIND_ICONS: Readonly<Record<LibraryComponentType, LucideIcon>> = {
@@ -46,8 +45,7 @@ interface ShelfProps {
 /** What the organization keeps, by kind. */
 export function Shelf({ type, openId, onOpen, onNew, onAddSkill }: ShelfProps) {
   const offline = useIsOffline();
-  const texts = useTexts();
-  const { t, locale } = texts;
+  const { t, locale } = useTexts();
   const [filter, setFilter] = useState<LibraryComponentType | 'all'>(type ?? 'all');
   const [search, setSearch] = useState('');
   const shown = filter === 'all' ? null : filter;
@@ -58,7 +56,11 @@ export function Shelf({ type, openId, onOpen, onNew, onAddSkill }: ShelfProps) {
   useEffect(() => {
     if (more && !loading && !fault) readMore();
   }, [more, loading, fault, readMore]);
-  const lines = useMemo(() => shelfLines(items, search, locale), [items, search, locale]);
+  const originOf = useOrigins();
+  const lines = useMemo(
+    () => shelfLines(items, { search, locale, originOf }),
+    [items, search, locale, originOf],
+  );
   const offers = <ReceivedShares type={shown} onOpen={onOpen} />;
   const newKinds = KINDS.filter((kind): kind is NewKind => kind !== 'skill' && (type ?? kind) === kind);
   return (
@@ -121,7 +123,7 @@ export function Shelf({ type, openId, onOpen, onNew, onAddSkill }: ShelfProps) {
       ) : first ? (
         <SkeletonRows count={8} />
       ) : lines.length > 0 ? (
-        <ShelfList above={offers} lines={lines} openId={openId} onOpen={onOpen} />
+        <ShelfList above={offers} lines={lines} originOf={originOf} openId={openId} onOpen={onOpen} />
       ) : search.trim() === '' ? (
         <Empty
           small
@@ -149,9 +151,10 @@ interface ShelfListProps extends Pick<ShelfProps, 'openId' | 'onOpen'> {
   /** Scrolls with the list. */
   readonly above: ReactNode;
   readonly lines: readonly ShelfLine[];
+  readonly originOf: (item: LibraryItem) => string;
 }
 
-function ShelfList({ above, lines: items, openId, onOpen }: ShelfListProps) {
+function ShelfList({ above, lines: items, originOf, openId, onOpen }: ShelfListProps) {
   const { t } = useTexts();
   const lines = useMemo(() => [{ key: 'above', kind: 'above' } as const, ...items], [items]);
   const keys = useMemo(() => lines.map(({ key }) => key), [lines]);
@@ -188,6 +191,7 @@ function ShelfList({ above, lines: items, openId, onOpen }: ShelfListProps) {
             ) : (
               <ShelfRow
                 item={line.item}
+                origin={originOf(line.item)}
                 open={line.key === openId}
                 tabIndex={place === active ? 0 : -1}
                 onOpen={onOpen}
@@ -202,15 +206,15 @@ function ShelfList({ above, lines: items, openId, onOpen }: ShelfListProps) {
 
 interface ShelfRowProps {
   readonly item: LibraryItem;
+  readonly origin: string;
   readonly open: boolean;
   readonly tabIndex: number;
   readonly onOpen: ShelfProps['onOpen'];
 }
 
-function ShelfRow({ item, open, tabIndex, onOpen }: ShelfRowProps) {
-  const texts = useTexts();
-  const { userName } = useAccount();
-  const { title, componentType, entityIcon } = item;
+function ShelfRow({ item, origin, open, tabIndex, onOpen }: ShelfRowProps) {
+  const { t } = useTexts();
+  const { title, componentType, usages } = item;
   const Icon = KIND_ICONS[componentType];
   return (
     <button
@@ -222,14 +226,12 @@ function ShelfRow({ item, open, tabIndex, onOpen }: ShelfRowProps) {
       title={title}
       onClick={() => onOpen(item)}
     >
-      {entityIcon ? (
-        <EntityIcon icon={entityIcon} />
-      ) : (
-        <Icon size={16} strokeWidth={1.75} aria-hidden="true" />
-      )}
+      <Icon size={16} strokeWidth={1.75} aria-hidden="true" />
       <span>
         <span className={css.name}>{markVariables(title)}</span>
-        <small>{originText(item, userName, texts)}</small>
+        <small>
+          {usages ? t('library.originAndUse', { origin, use: t('library.used', { count: usages }) }) : origin}
+        </small>
       </span>
     </button>
   );

@@ -4,7 +4,6 @@ import {
   MAX_LIBRARY_FILE_CONTENT_CHARS,
   type LibraryFile,
 } from '../../../../main/contracts/product-api/library/branches.ts';
-import { useAccount } from '../../../app/account.tsx';
 import { useReading } from '../../../data/context.tsx';
 import { useTexts } from '../../../i18n/context.tsx';
 import { Button } from '../../../parts/button.tsx';
@@ -13,8 +12,9 @@ import { FaultLine } from '../../../parts/fault-line.tsx';
 import { Empty, Failure, SkeletonRows } from '../../../parts/states.tsx';
 import { boardFaultText } from '../../boards/faults.ts';
 import { CloudButton } from '../../tasks/cloud-button.tsx';
-import { originText, type LibraryItem } from '../items.ts';
+import type { LibraryItem } from '../items.ts';
 import library from '../library.module.css';
+import { useOrigins } from '../origins.ts';
 import { findingText } from './refusals.ts';
 import css from './skills.module.css';
 import { shownText, useFileEdits, useSkillPackage } from './use-skill-editor.ts';
@@ -27,9 +27,8 @@ const FILE_ICONS: Readonly<Record<LibraryFile['kind'], LucideIcon>> = {
 };
 
 export default function SkillEditor({ branchId }: { readonly branchId: string }) {
-  const texts = useTexts();
-  const { t, date } = texts;
-  const { userName } = useAccount();
+  const { t, date } = useTexts();
+  const originOf = useOrigins();
   const { value, fault, reload } = useReading('library.load', { branchId });
   if (!value) {
     if (!fault) return <SkeletonRows count={4} />;
@@ -42,7 +41,7 @@ export default function SkillEditor({ branchId }: { readonly branchId: string })
         <h2>{value.title}</h2>
         <p>{value.description}</p>
         <p className={library.about}>
-          {originText(value, userName, texts)} · {changed}
+          {originOf(value)} · {changed}
         </p>
       </header>
       <SkillPackage item={value} />
