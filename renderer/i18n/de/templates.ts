@@ -105,6 +105,15 @@ export const templates: Translation<typeof source> = {
   dueAfter: 'Tage nach dem Start',
   dayKinds: { business: 'Arbeitstage', calendar: 'Kalendertage' },
   days: 'Nach Tagen',
+  dueIn: {
+    sameDay: 'Am Tag des Starts',
+    business: { one: '{count} Arbeitstag nach dem Start', other: '{count} Arbeitstage nach dem Start' },
+    calendar: { one: '{count} Kalendertag nach dem Start', other: '{count} Kalendertage nach dem Start' },
+  },
+  startsIn: {
+    sameDay: 'Am selben Tag',
+    later: { one: 'Nach {count} Tag', other: 'Nach {count} Tagen' },
+  },
   insertVariable: 'Variable einfügen',
   newVariable: 'Neue Variable',
   variableName: 'Name',

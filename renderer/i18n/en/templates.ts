@@ -101,6 +101,15 @@ export const templates = {
   dueAfter: 'Days after the start',
   dayKinds: { business: 'Working days', calendar: 'Calendar days' },
   days: 'After days',
+  dueIn: {
+    sameDay: 'On the day of the start',
+    business: { one: '{count} working day after the start', other: '{count} working days after the start' },
+    calendar: { one: '{count} calendar day after the start', other: '{count} calendar days after the start' },
+  },
+  startsIn: {
+    sameDay: 'On the same day',
+    later: { one: 'After {count} day', other: 'After {count} days' },
+  },
   insertVariable: 'Insert a variable',
   newVariable: 'New variable',
   variableName: 'name',

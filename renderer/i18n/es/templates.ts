@@ -105,6 +105,18 @@ export const templates: Translation<typeof source> = {
   dueAfter: 'Días tras el inicio',
   dayKinds: { business: 'Días laborables', calendar: 'Días naturales' },
   days: 'Tras días',
+  dueIn: {
+    sameDay: 'El día del inicio',
+    business: {
+      one: '{count} día laborable tras el inicio',
+      other: '{count} días laborables tras el inicio',
+    },
+    calendar: { one: '{count} día natural tras el inicio', other: '{count} días naturales tras el inicio' },
+  },
+  startsIn: {
+    sameDay: 'El mismo día',
+    later: { one: 'Tras {count} día', other: 'Tras {count} días' },
+  },
   insertVariable: 'Insertar una variable',
   newVariable: 'Nueva variable',
   variableName: 'nombre',

@@ -104,6 +104,18 @@ export const templates: Translation<typeof source> = {
   dueAfter: 'Jours après le début',
   dayKinds: { business: 'Jours ouvrés', calendar: 'Jours calendaires' },
   days: 'Après … jours',
+  dueIn: {
+    sameDay: 'Le jour du début',
+    business: { one: '{count} jour ouvré après le début', other: '{count} jours ouvrés après le début' },
+    calendar: {
+      one: '{count} jour calendaire après le début',
+      other: '{count} jours calendaires après le début',
+    },
+  },
+  startsIn: {
+    sameDay: 'Le même jour',
+    later: { one: 'Après {count} jour', other: 'Après {count} jours' },
+  },
   insertVariable: 'Insérer une variable',
   newVariable: 'Nouvelle variable',
   variableName: 'nom',

@@ -104,6 +104,15 @@ export const templates: Translation<typeof source> = {
   dueAfter: 'Dagen na de start',
   dayKinds: { business: 'Werkdagen', calendar: 'Kalenderdagen' },
   days: 'Na dagen',
+  dueIn: {
+    sameDay: 'Op de dag van de start',
+    business: { one: '{count} werkdag na de start', other: '{count} werkdagen na de start' },
+    calendar: { one: '{count} kalenderdag na de start', other: '{count} kalenderdagen na de start' },
+  },
+  startsIn: {
+    sameDay: 'Op dezelfde dag',
+    later: { one: 'Na {count} dag', other: 'Na {count} dagen' },
+  },
   insertVariable: 'Variabele invoegen',
   newVariable: 'Nieuwe variabele',
   variableName: 'naam',

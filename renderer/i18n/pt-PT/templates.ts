@@ -104,6 +104,18 @@ export const templates: Translation<typeof source> = {
   dueAfter: 'Dias após o início',
   dayKinds: { business: 'Dias úteis', calendar: 'Dias de calendário' },
   days: 'Após dias',
+  dueIn: {
+    sameDay: 'No dia do início',
+    business: { one: '{count} dia útil após o início', other: '{count} dias úteis após o início' },
+    calendar: {
+      one: '{count} dia de calendário após o início',
+      other: '{count} dias de calendário após o início',
+    },
+  },
+  startsIn: {
+    sameDay: 'No mesmo dia',
+    later: { one: 'Após {count} dia', other: 'Após {count} dias' },
+  },
   insertVariable: 'Inserir uma variável',
   newVariable: 'Nova variável',
   variableName: 'nome',

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { missingResources, withResource } from './agent-setup.ts';
+import { delayOf, missingResources, withDelay, withResource } from './agent-setup.ts';
 
 test('what a setup names and the member lacks is found, and can be taken out', () => {
   const own = { library_branch_id: 'copy', lineage_root_id: 'letters' };
@@ -13,4 +13,10 @@ test('what a setup names and the member lacks is found, and can be taken out', (
     ...setup,
     skill_references: [own],
   });
+});
+
+test('a start that counts whole days gets no clock time when its days change', () => {
+  const delay = { days: 2, time: '08:00', time_zone: 'UTC', use_time: false };
+  const changed = withDelay(null, { ...delayOf({ template_delay: delay })!, days: 3 });
+  expect(changed).toMatchObject({ template_delay: { days: 3, use_time: false } });
 });

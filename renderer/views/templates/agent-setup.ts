@@ -1,6 +1,8 @@
+import { templateDueDate, templateLaunchAt } from '../../../main/contracts/automations/dates.ts';
 import type { TaskAgentResources } from '../../../main/contracts/product-api/library/agent-resources.ts';
 import { isPlainRecord } from '../../../main/contracts/values/records.ts';
 import { taskTemplateDeadline } from '../../../main/contracts/work-items/deadline.ts';
+import { readableExecutionPreferences } from '../../../main/contracts/work-items/execution-preferences.ts';
 import type { TaskContent } from './content.ts';
 
 type Setup = TaskContent['agentConfiguration'];
@@ -14,6 +16,7 @@ export interface Resource {
 
 interface Delay {
   readonly days: number;
+  /** Empty when only the days count. */
   readonly time: string;
 }
 
@@ -74,23 +77,37 @@ export function withResource(
 }
 
 export function delayOf(setup: Setup): Delay | null {
-  const delay = setup?.['template_delay'];
-  if (!isPlainRecord(delay)) return null;
-  const { days, time } = delay;
-  return { days: Number(days) || 0, time: typeof time === 'string' ? time : '' };
+  const { template_delay: delay } = readableExecutionPreferences(setup);
+  return delay && { days: delay.days, time: delay.use_time === false ? '' : delay.time };
 }
 
 /** The clock time is that of the place where the member works now. */
 export function withDelay(setup: Setup, delay: Delay | null): Setup {
-  return { ...setup, template_delay: delay && { ...delay, time_zone: ownZone() } };
+  if (!delay) return { ...setup, template_delay: null };
+  const time = delay.time === '' ? { time: '00:00', use_time: false } : { time: delay.time };
+  return { ...setup, template_delay: { days: delay.days, ...time, time_zone: ownZone() } };
 }
 
-type Deadline = Pick<ReturnType<typeof taskTemplateDeadline>, 'days' | 'day_kind'>;
+type Deadline = ReturnType<typeof taskTemplateDeadline>;
 
-export const deadlineOf = (setup: Setup): Deadline => taskTemplateDeadline(setup, ownZone());
+/** One that cannot be read, such as that of a newer version, counts as not set. */
+export function deadlineOf(setup: Setup): Deadline {
+  try {
+    return taskTemplateDeadline(setup, ownZone());
+  } catch {
+    return taskTemplateDeadline(null, ownZone());
+  }
+}
 
-export function withDeadline(setup: Setup, { days, day_kind }: Deadline): Setup {
+export function withDeadline(setup: Setup, { days, day_kind }: Omit<Deadline, 'time_zone'>): Setup {
   return { ...setup, template_deadline: { days, day_kind, time_zone: ownZone() } };
 }
 
-export const ownZone = (): string => Intl.DateTimeFormat().resolvedOptions().timeZone;
+/** When the agent starts on a task that is made now; null for at once. */
+export const launchOf = (setup: Setup, madeAt: number): string | null =>
+  templateLaunchAt(madeAt, { template_delay: readableExecutionPreferences(setup).template_delay });
+
+export const dueDateOf = (setup: Setup, madeAt: number): string =>
+  templateDueDate({ template_deadline: deadlineOf(setup) }, madeAt, ownZone());
+
+const ownZone = (): string => Intl.DateTimeFormat().resolvedOptions().timeZone;

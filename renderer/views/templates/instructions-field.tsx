@@ -11,21 +11,13 @@ interface InstructionsFieldProps {
   readonly label: string;
   readonly value: string;
   readonly longest: number;
-  readonly editable: boolean;
   /** Whatever may name variables; it is read only when somebody wants to choose one. */
   readonly texts: () => readonly string[];
   readonly onChange: (change: { readonly instructions: string }) => void;
 }
 
 /** A text in which the variables are marked: whoever uses the template is asked for their values. */
-export function InstructionsField({
-  label,
-  value,
-  longest,
-  editable,
-  texts,
-  onChange,
-}: InstructionsFieldProps) {
+export function InstructionsField({ label, value, longest, texts, onChange }: InstructionsFieldProps) {
   const id = useId();
   const field = useRef<HTMLTextAreaElement>(null);
   const insert = useCallback(
@@ -52,11 +44,10 @@ export function InstructionsField({
           id={id}
           rows={3}
           maxLength={longest}
-          readOnly={!editable}
           value={value}
           onChange={(event) => onChange({ instructions: event.currentTarget.value })}
         />
-        {editable && <VariableMenu texts={texts} onInsert={insert} />}
+        <VariableMenu texts={texts} onInsert={insert} />
       </div>
     </div>
   );

@@ -1,7 +1,6 @@
 import { ListChecks } from 'lucide-react';
 import { useId, useState, type ComponentProps, type FormEvent, type ReactNode } from 'react';
 import { z } from 'zod';
-import { templateDueDate, templateLaunchAt } from '../../../main/contracts/automations/dates.ts';
 import type { TemplateMaterializationResult } from '../../../main/contracts/product-api/templates/materialization.ts';
 import {
   templateVariables,
@@ -26,7 +25,7 @@ import { hasEveryValue, valuesOf, VariableFields } from '../../parts/variable-fi
 import { dayText } from '../../rules/days.ts';
 import { boardFaultText } from '../boards/faults.ts';
 import { CloudButton } from '../tasks/cloud-button.tsx';
-import { ownZone } from './agent-setup.ts';
+import { dueDateOf, launchOf } from './agent-setup.ts';
 import { MAX_TITLE_LENGTH, textsOf } from './content.ts';
 import { useIntent } from '../../data/intent.ts';
 import { ProjectChoice, useProjectChoice } from './project-choice.tsx';
@@ -64,7 +63,7 @@ export function MakeTask({ branchId, onMade, onClose }: MakeProps) {
   // The same for each try, or it would be another task.
   const [madeAt] = useState(() => Date.now());
   const { draft } = state;
-  const usualDue = draft && templateDueDate(draft.agentConfiguration ?? {}, madeAt, ownZone());
+  const usualDue = draft && dueDateOf(draft.agentConfiguration, madeAt);
   const dueOn = chosenDue === undefined ? usualDue : chosenDue;
   const make = async ({ reviewerId, ...order }: Order): Promise<Outcome<Made>> => {
     const base = (await store.flush()) ? store.get().base : null;
@@ -77,8 +76,7 @@ export function MakeTask({ branchId, onMade, onClose }: MakeProps) {
       expectedContentHash: base.contentHash,
       targetWorkflowId: null,
       reviewerId: base.execution === 'agent_review' ? reviewerId : null,
-      scheduledFor:
-        base.execution === 'user' ? null : templateLaunchAt(madeAt, base.agentConfiguration ?? {}),
+      scheduledFor: base.execution === 'user' ? null : launchOf(base.agentConfiguration, madeAt),
       dueOn,
     };
     return intent.carryOut(input, (id) =>

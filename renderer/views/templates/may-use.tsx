@@ -17,7 +17,7 @@ import css from './templates.module.css';
 interface MayUseProps {
   readonly setup: TaskContent['agentConfiguration'];
   readonly editable: boolean;
-  readonly onChange: (change: Pick<TaskContent, 'agentConfiguration'>) => void;
+  readonly onChange?: (change: Pick<TaskContent, 'agentConfiguration'>) => void;
 }
 
 const ICONS = { skill: ScrollText, connector: Cloud };
@@ -33,7 +33,7 @@ export const MayUse = memo(function MayUse({ setup, editable, onChange }: MayUse
     ...missing.map((resource) => ({ ...resource, label: t(`taskAgent.missing.${resource.kind}`) })),
   ];
   const choose = (resource: Resource, on: boolean) => {
-    if (value) onChange({ agentConfiguration: withResource(setup, resource, on, value) });
+    if (value) onChange?.({ agentConfiguration: withResource(setup, resource, on, value) });
   };
   if (!editable && chosen.length === 0) return null;
   return (

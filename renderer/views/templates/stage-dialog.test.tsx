@@ -5,7 +5,7 @@ import { StageDialog } from './stage-dialog.tsx';
 test.each([false, true])('a stage can be renamed and removed unless it is in use (%s)', async (inUse) => {
   const states = ['Known', 'Asked'].map((name) => ({ id: name, name, final: false }));
   const board = { states, nodes: [], edges: [] } as never;
-  const props = { branchId: 'b1', stageId: 'Known', editable: true, store: {} as never };
+  const props = { branchId: 'b1', stageId: 'Known', store: {} as never };
   await showPage(<StageDialog {...props} board={board} onClose={() => undefined} />, {
     'workflowBoards.request': () => value({ definitionLocked: inUse }),
   });

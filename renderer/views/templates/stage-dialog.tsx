@@ -17,13 +17,12 @@ interface StageDialogProps {
   readonly branchId: string;
   readonly board: Board;
   readonly stageId: string;
-  readonly editable: boolean;
   readonly store: WorkflowTemplateEditorStore;
   readonly onClose: () => void;
 }
 
 /** One stage of the board. Every change shows behind the dialog at once. */
-export function StageDialog({ branchId, board, stageId, editable, store, onClose }: StageDialogProps) {
+export function StageDialog({ branchId, board, stageId, store, onClose }: StageDialogProps) {
   const { t } = useTexts();
   const inUse = useStagesInUse(branchId);
   const [removing, setRemoving] = useState(false);
@@ -43,7 +42,7 @@ export function StageDialog({ branchId, board, stageId, editable, store, onClose
   };
   return (
     <Dialog title={stage.name} width={440} short onClose={onClose}>
-      {editable && inUse && <DialogText>{t('templates.stagesInUse')}</DialogText>}
+      {inUse && <DialogText>{t('templates.stagesInUse')}</DialogText>}
       <TextField
         autoFocus
         onFocus={({ currentTarget: field }) => {
@@ -52,7 +51,7 @@ export function StageDialog({ branchId, board, stageId, editable, store, onClose
         }}
         label={t('templates.name')}
         maxLength={240}
-        readOnly={!editable || inUse}
+        readOnly={inUse}
         value={name}
         fault={name.trim() === '' ? t('boards.needed') : null}
         onChange={({ currentTarget: { value } }) => {
@@ -60,54 +59,50 @@ export function StageDialog({ branchId, board, stageId, editable, store, onClose
           if (value.trim() !== '') change({ name: value.trim() });
         }}
       />
-      {editable && (
-        <>
-          <div className={css.field} role="group" aria-label={t('templates.icon')}>
-            <span>{t('templates.icon')}</span>
-            <div className={css.choices}>
-              {WORKFLOW_STAGE_ICONS.map((icon) => (
-                <button
-                  key={icon}
-                  type="button"
-                  aria-pressed={look.icon === icon}
-                  aria-label={t(`templates.icons.${icon}`)}
-                  onClick={() => change({ icon })}
-                >
-                  <StageIcon look={{ icon, color: look.color }} />
-                </button>
-              ))}
-            </div>
-          </div>
-          <div className={css.field} role="group" aria-label={t('templates.color')}>
-            <span>{t('templates.color')}</span>
-            <div className={css.choices}>
-              {WORKFLOW_STAGE_COLORS.map((color) => (
-                <button
-                  key={color}
-                  type="button"
-                  aria-pressed={look.color === color}
-                  aria-label={t(`templates.colors.${color}`)}
-                  title={t(`templates.colors.${color}`)}
-                  onClick={() => change({ color })}
-                >
-                  <StageIcon look={{ icon: look.icon, color }} />
-                </button>
-              ))}
-            </div>
-          </div>
-          <div className={css.switch}>
-            <span>{t('templates.finalStage')}</span>
-            <Switch
-              label={t('templates.finalStage')}
-              on={stage.final}
-              off={inUse}
-              onChange={(final) => change({ final })}
-            />
-          </div>
-        </>
-      )}
+      <div className={css.field} role="group" aria-label={t('templates.icon')}>
+        <span>{t('templates.icon')}</span>
+        <div className={css.choices}>
+          {WORKFLOW_STAGE_ICONS.map((icon) => (
+            <button
+              key={icon}
+              type="button"
+              aria-pressed={look.icon === icon}
+              aria-label={t(`templates.icons.${icon}`)}
+              onClick={() => change({ icon })}
+            >
+              <StageIcon look={{ icon, color: look.color }} />
+            </button>
+          ))}
+        </div>
+      </div>
+      <div className={css.field} role="group" aria-label={t('templates.color')}>
+        <span>{t('templates.color')}</span>
+        <div className={css.choices}>
+          {WORKFLOW_STAGE_COLORS.map((color) => (
+            <button
+              key={color}
+              type="button"
+              aria-pressed={look.color === color}
+              aria-label={t(`templates.colors.${color}`)}
+              title={t(`templates.colors.${color}`)}
+              onClick={() => change({ color })}
+            >
+              <StageIcon look={{ icon: look.icon, color }} />
+            </button>
+          ))}
+        </div>
+      </div>
+      <div className={css.switch}>
+        <span>{t('templates.finalStage')}</span>
+        <Switch
+          label={t('templates.finalStage')}
+          on={stage.final}
+          off={inUse}
+          onChange={(final) => change({ final })}
+        />
+      </div>
       <DialogActions>
-        {editable && !inUse && (
+        {!inUse && (
           <span className={css.arrange}>
             <IconButton label={t('templates.moveLeft')} off={place === 0} onClick={() => move(-1)}>
               <ArrowLeft size={16} strokeWidth={1.75} aria-hidden="true" />

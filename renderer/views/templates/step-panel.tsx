@@ -1,5 +1,15 @@
 import { Plus, Split, Trash2, X } from 'lucide-react';
-import { memo, useCallback, useEffect, useEffectEvent, useMemo, useRef, type KeyboardEvent } from 'react';
+import {
+  memo,
+  useCallback,
+  useEffect,
+  useEffectEvent,
+  useMemo,
+  useRef,
+  useState,
+  type KeyboardEvent,
+} from 'react';
+import { useReading } from '../../data/context.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button, IconButton } from '../../parts/button.tsx';
 import { focusSoon } from '../../parts/focus.ts';
@@ -18,13 +28,15 @@ import {
   type Board,
   type Target,
 } from './board.ts';
-import { MAX_TITLE_LENGTH, textsOf, type Step, type WorkflowTemplate } from './content.ts';
+import { textsOf, type Step, type WorkflowTemplate } from './content.ts';
 import { changeStep, possibleEarlierSteps, stopWaiting, waitFor } from './steps.ts';
+import { Fact, TaskFacts } from './task-facts.tsx';
 import { TaskForm } from './task-form.tsx';
 import css from './templates.module.css';
+import { TitleField } from './title-field.tsx';
 import { useWorkflowEditor, type WorkflowTemplateEditorStore } from './use-editor.ts';
 import { useStepEdits } from './use-step-edits.ts';
-import { VariableArea, withVariableLabels } from './variables.tsx';
+import { withVariableLabels } from './variables.tsx';
 
 interface StepPanelProps {
   readonly branchId: string;
@@ -66,23 +78,15 @@ export function StepPanel({ branchId, stepId, onClose }: StepPanelProps) {
     event.preventDefault();
     close();
   };
+  const connections = board ? (
+    <WaysOut {...{ board, titles, stepId, editable, store }} />
+  ) : (
+    <WaitsFor {...{ connections: draft.connections, titles, stepId, editable, store }} />
+  );
   return (
     <div className={css.panel} onKeyDown={onKeyDown}>
       <div className={css.panelHead}>
-        <VariableArea
-          ref={title}
-          rows={1}
-          aria-label={t('tasks.titleField')}
-          placeholder={t('tasks.titleField')}
-          maxLength={MAX_TITLE_LENGTH}
-          readOnly={!editable}
-          value={step.title}
-          className={css.title}
-          onChange={(event) => change({ title: event.currentTarget.value.replaceAll('\n', ' ') })}
-          onKeyDown={(event) => {
-            if (event.key === 'Enter' && !event.nativeEvent.isComposing) event.preventDefault();
-          }}
-        />
+        <TitleField ref={title} title={step.title} editable={editable} onChange={change} />
         {editable && (
           <IconButton
             small
@@ -99,19 +103,20 @@ export function StepPanel({ branchId, stepId, onClose }: StepPanelProps) {
           <X size={16} strokeWidth={1.75} aria-hidden="true" />
         </IconButton>
       </div>
-      <TaskForm
-        value={step}
-        editable={editable}
-        texts={texts}
-        onChange={change}
-        owner={<Owner ownerId={step.defaultOwnerId} editable={editable} onChange={change} />}
-      >
-        {board ? (
-          <WaysOut {...{ board, titles, stepId, editable, store }} />
-        ) : (
-          <WaitsFor {...{ connections: draft.connections, titles, stepId, editable, store }} />
-        )}
-      </TaskForm>
+      {editable ? (
+        <TaskForm
+          value={step}
+          texts={texts}
+          onChange={change}
+          owner={<Owner ownerId={step.defaultOwnerId} onChange={change} />}
+        >
+          {connections}
+        </TaskForm>
+      ) : (
+        <TaskFacts value={step} owner={<OwnerFact ownerId={step.defaultOwnerId} />}>
+          {connections}
+        </TaskFacts>
+      )}
     </div>
   );
 }
@@ -130,11 +135,10 @@ function useStepTitles(template: WorkflowTemplate | null): ReadonlyMap<string, s
 
 interface OwnerProps {
   readonly ownerId: string | null;
-  readonly editable: boolean;
   readonly onChange: (change: Pick<Step, 'defaultOwnerId'>) => void;
 }
 
-const Owner = memo(function Owner({ ownerId, editable, onChange }: OwnerProps) {
+const Owner = memo(function Owner({ ownerId, onChange }: OwnerProps) {
   const { t } = useTexts();
   return (
     <div className={css.field}>
@@ -143,12 +147,30 @@ const Owner = memo(function Owner({ ownerId, editable, onChange }: OwnerProps) {
         label={t('tasks.owner')}
         personId={ownerId}
         none={t('templates.whoStarts')}
-        off={!editable}
         onChoose={(defaultOwnerId) => onChange({ defaultOwnerId })}
       />
     </div>
   );
 });
+
+function OwnerFact({ ownerId }: Pick<OwnerProps, 'ownerId'>) {
+  const { t } = useTexts();
+  return (
+    <Fact label={t('tasks.owner')}>
+      {ownerId === null ? t('templates.whoStarts') : <OwnerName ownerId={ownerId} />}
+    </Fact>
+  );
+}
+
+function OwnerName({ ownerId }: { readonly ownerId: string }) {
+  const { t } = useTexts();
+  const [requestId] = useState(() => crypto.randomUUID());
+  const { value, loading } = useReading('people.resolve', {
+    requestId,
+    query: { purpose: 'member_assignment', contextId: null, userIds: [ownerId] },
+  });
+  return value?.items[0]?.name ?? (loading ? '…' : t('common.nobody'));
+}
 
 interface PartProps {
   readonly titles: ReadonlyMap<string, string>;
@@ -191,29 +213,34 @@ const WaysOut = memo(function WaysOut({
         {ways.map((way) => (
           <li key={way.id}>
             <Split size={14} strokeWidth={1.75} aria-hidden="true" />
-            {way.name === null ? (
-              <span>{t('templates.afterwards')}</span>
+            {way.name === null || !editable ? (
+              <span>{way.name ?? t('templates.afterwards')}</span>
             ) : (
               <WayName
                 name={way.name}
-                editable={editable}
                 onChange={(name) => change((current) => renameWay(current, stepId, way.id, name))}
               />
             )}
-            <Select
-              look="quiet"
-              label={t('templates.wayTo', { way: way.name ?? t('templates.afterwards') })}
-              off={!editable}
-              value={keyOf(way.target)}
-              options={[
-                ...(way.target === null ? [{ value: '', label: t('templates.nowhere') }] : []),
-                ...targets.map(({ target, label }) => ({ value: keyOf(target), label })),
-              ]}
-              onChange={(key) => {
-                const chosen = targets.find(({ target }) => keyOf(target) === key)?.target;
-                if (chosen) change((current) => leadTo(current, stepId, way.id, chosen));
-              }}
-            />
+            {editable ? (
+              <Select
+                look="quiet"
+                label={t('templates.wayTo', { way: way.name ?? t('templates.afterwards') })}
+                value={keyOf(way.target)}
+                options={[
+                  ...(way.target === null ? [{ value: '', label: t('templates.nowhere') }] : []),
+                  ...targets.map(({ target, label }) => ({ value: keyOf(target), label })),
+                ]}
+                onChange={(key) => {
+                  const chosen = targets.find(({ target }) => keyOf(target) === key)?.target;
+                  if (chosen) change((current) => leadTo(current, stepId, way.id, chosen));
+                }}
+              />
+            ) : (
+              <b>
+                {targets.find(({ target }) => keyOf(target) === keyOf(way.target))?.label ??
+                  t('templates.nowhere')}
+              </b>
+            )}
             {editable && way.name !== null && (
               <IconButton
                 small
@@ -245,19 +272,17 @@ const WaysOut = memo(function WaysOut({
 
 interface WayNameProps {
   readonly name: string;
-  readonly editable: boolean;
   readonly onChange: (name: string) => void;
 }
 
 /** A way always has a name: an emptied field goes back to the last one. */
-function WayName({ name, editable, onChange }: WayNameProps) {
+function WayName({ name, onChange }: WayNameProps) {
   const { t } = useTexts();
   return (
     <input
       key={name}
       aria-label={t('templates.wayName')}
       maxLength={240}
-      readOnly={!editable}
       defaultValue={name}
       onBlur={({ currentTarget }) => {
         const typed = currentTarget.value.trim();

@@ -16,7 +16,6 @@ import { VariableArea } from './variables.tsx';
 
 interface TaskFormProps {
   readonly value: TaskContent;
-  readonly editable: boolean;
   /** Whatever may name the variables of the template. */
   readonly texts: () => readonly string[];
   readonly onChange: (change: Partial<TaskContent>) => void;
@@ -30,37 +29,36 @@ interface TaskFormProps {
  * What a task template and a step of a workflow template say about the work. Its parts are drawn only when their own value
  * changes, since each letter of a text comes through here.
  */
-export function TaskForm({ value, editable, texts, onChange, owner, children }: TaskFormProps) {
+export function TaskForm({ value, texts, onChange, owner, children }: TaskFormProps) {
   const { t } = useTexts();
   const { execution, priority, instructions, description, agentConfiguration: setup } = value;
   const descriptionId = useId();
   const withAgent = execution !== 'user';
   return (
     <>
-      <DoneBy execution={execution} editable={editable} onChange={onChange} />
+      <DoneBy execution={execution} onChange={onChange} />
       <InstructionsField
         label={t('tasks.instructions')}
         longest={131_072}
         value={instructions}
-        editable={editable}
+
         texts={texts}
         onChange={onChange}
       />
-      {withAgent && <MayUse setup={setup} editable={editable} onChange={onChange} />}
+      {withAgent && <MayUse editable setup={setup} onChange={onChange} />}
       {children}
       <div className={css.pair}>
         {owner}
-        <Priority priority={priority} editable={editable} onChange={onChange} />
+        <Priority priority={priority} onChange={onChange} />
       </div>
-      <DueAfter setup={setup} editable={editable} onChange={onChange} />
-      {withAgent && <StartsLater setup={setup} editable={editable} onChange={onChange} />}
+      <DueAfter setup={setup} onChange={onChange} />
+      {withAgent && <StartsLater setup={setup} onChange={onChange} />}
       <div className={css.field}>
         <label htmlFor={descriptionId}>{t('tasks.description')}</label>
         <VariableArea
           id={descriptionId}
           className={css.description}
           maxLength={32_768}
-          readOnly={!editable}
           value={description}
           onChange={(event) => onChange({ description: event.currentTarget.value })}
         />
@@ -69,48 +67,32 @@ export function TaskForm({ value, editable, texts, onChange, owner, children }: 
   );
 }
 
-type PartProps = Pick<TaskFormProps, 'editable' | 'onChange'>;
+type PartProps = Pick<TaskFormProps, 'onChange'>;
 
-const DoneBy = memo(function DoneBy({
-  execution,
-  editable,
-  onChange,
-}: PartProps & Pick<TaskContent, 'execution'>) {
+const DoneBy = memo(function DoneBy({ execution, onChange }: PartProps & Pick<TaskContent, 'execution'>) {
   const { t } = useTexts();
   return (
     <div className={css.field}>
       <span>{t('tasks.doneBy')}</span>
-      {editable ? (
-        <Switcher
-          label={t('tasks.doneBy')}
-          value={execution}
-          options={EXECUTION_TYPES.map((option) => ({
-            value: option,
-            label: t(`templates.executions.${option}`),
-          }))}
-          onChange={(chosen) => onChange({ execution: chosen })}
-        />
-      ) : (
-        t(`templates.executions.${execution}`)
-      )}
+      <Switcher
+        label={t('tasks.doneBy')}
+        value={execution}
+        options={EXECUTION_TYPES.map((option) => ({
+          value: option,
+          label: t(`templates.executions.${option}`),
+        }))}
+        onChange={(chosen) => onChange({ execution: chosen })}
+      />
     </div>
   );
 });
 
-const Priority = memo(function Priority({
-  priority,
-  editable,
-  onChange,
-}: PartProps & Pick<TaskContent, 'priority'>) {
+const Priority = memo(function Priority({ priority, onChange }: PartProps & Pick<TaskContent, 'priority'>) {
   const { t } = useTexts();
   return (
     <div className={css.field}>
       <span>{t('tasks.priority')}</span>
-      {editable ? (
-        <PrioritySelect value={priority} onChange={(chosen) => onChange({ priority: chosen })} />
-      ) : (
-        t(`tasks.priorities.${priority}`)
-      )}
+      <PrioritySelect value={priority} onChange={(chosen) => onChange({ priority: chosen })} />
     </div>
   );
 });
@@ -120,7 +102,7 @@ type SetupProps = PartProps & { readonly setup: TaskContent['agentConfiguration'
 const USUAL_DELAY = { days: 1, time: '09:00' };
 
 /** When the agent begins, counted from the day on which the task is made. */
-const StartsLater = memo(function StartsLater({ setup, editable, onChange }: SetupProps) {
+const StartsLater = memo(function StartsLater({ setup, onChange }: SetupProps) {
   const { t } = useTexts();
   const delay = delayOf(setup);
   const change = (next: typeof delay) => onChange({ agentConfiguration: withDelay(setup, next) });
@@ -130,7 +112,6 @@ const StartsLater = memo(function StartsLater({ setup, editable, onChange }: Set
       <div className={css.delay}>
         <Select
           label={t('tasks.starts')}
-          off={!editable}
           value={delay ? 'later' : 'atOnce'}
           options={(['atOnce', 'later'] as const).map((option) => ({
             value: option,
@@ -143,12 +124,11 @@ const StartsLater = memo(function StartsLater({ setup, editable, onChange }: Set
             <DaysField
               label={t('templates.days')}
               value={delay.days}
-              editable={editable}
+
               onChange={(days) => change({ ...delay, days })}
             />
             <TimeField
               label={t('tasks.time')}
-              readOnly={!editable}
               value={delay.time}
               onChange={(time) => {
                 if (time) change({ ...delay, time });
@@ -164,7 +144,7 @@ const StartsLater = memo(function StartsLater({ setup, editable, onChange }: Set
 const DAY_KINDS = ['business', 'calendar'] as const;
 
 /** When the task is due, counted from the start of its workflow or from the day on which it is made. */
-const DueAfter = memo(function DueAfter({ setup, editable, onChange }: SetupProps) {
+const DueAfter = memo(function DueAfter({ setup, onChange }: SetupProps) {
   const { t } = useTexts();
   const deadline = deadlineOf(setup);
   const change = (changed: Partial<typeof deadline>) =>
@@ -176,12 +156,11 @@ const DueAfter = memo(function DueAfter({ setup, editable, onChange }: SetupProp
         <DaysField
           label={t('templates.dueAfter')}
           value={deadline.days}
-          editable={editable}
+
           onChange={(days) => change({ days })}
         />
         <Select
           label={t('tasks.due')}
-          off={!editable}
           value={deadline.day_kind}
           options={DAY_KINDS.map((value) => ({ value, label: t(`templates.dayKinds.${value}`) }))}
           onChange={(kind) => change({ day_kind: kind })}
@@ -196,11 +175,10 @@ const MOST_DAYS = 3650;
 interface DaysFieldProps {
   readonly label: string;
   readonly value: number;
-  readonly editable: boolean;
   readonly onChange: (days: number) => void;
 }
 
-function DaysField({ label, value, editable, onChange }: DaysFieldProps) {
+function DaysField({ label, value, onChange }: DaysFieldProps) {
   /** An emptied field stays empty until its new number is typed. */
   const [typed, setTyped] = useState<string | null>(null);
   return (
@@ -209,7 +187,6 @@ function DaysField({ label, value, editable, onChange }: DaysFieldProps) {
       min={0}
       max={MOST_DAYS}
       label={label}
-      readOnly={!editable}
       value={typed ?? value}
       onBlur={() => setTyped(null)}
       onChange={({ currentTarget: { value: text, valueAsNumber: days } }) => {

@@ -1,12 +1,13 @@
 import { useCallback } from 'react';
 import { useTexts } from '../../i18n/context.tsx';
 import { ConflictNote } from './conflict.tsx';
-import { MAX_TITLE_LENGTH, textsOf, type TaskContent } from './content.ts';
+import { textsOf, type TaskContent } from './content.ts';
+import { TaskFacts } from './task-facts.tsx';
 import { TaskForm } from './task-form.tsx';
 import css from './templates.module.css';
+import { TitleField } from './title-field.tsx';
 import { Unopened } from './unopened.tsx';
 import { useTaskEditor } from './use-editor.ts';
-import { VariableArea } from './variables.tsx';
 
 interface TaskTemplateEditorProps {
   readonly branchId: string;
@@ -31,22 +32,14 @@ export function TaskTemplateEditor({ branchId, onCopied }: TaskTemplateEditorPro
   return (
     <div className={css.editor}>
       {phase === 'conflict' && <ConflictNote branchId={branchId} store={store} onCopied={onCopied} />}
-      <div className={css.page}>
+      <div
+        className={css.page}
+        // Text without a field can be scrolled by keys only where it takes the focus itself.
+        {...(!editable && { role: 'group', 'aria-label': title, tabIndex: 0 })}
+      >
         {!editable && <p className={css.note}>{t('templates.readOnly')}</p>}
-        <VariableArea
-          rows={1}
-          aria-label={t('tasks.titleField')}
-          placeholder={t('tasks.titleField')}
-          maxLength={MAX_TITLE_LENGTH}
-          readOnly={!editable}
-          value={title}
-          className={css.title}
-          onChange={(event) => change({ title: event.currentTarget.value.replaceAll('\n', ' ') })}
-          onKeyDown={(event) => {
-            if (event.key === 'Enter' && !event.nativeEvent.isComposing) event.preventDefault();
-          }}
-        />
-        <TaskForm value={draft} editable={editable} texts={texts} onChange={change} />
+        <TitleField title={title} editable={editable} onChange={change} />
+        {editable ? <TaskForm value={draft} texts={texts} onChange={change} /> : <TaskFacts value={draft} />}
       </div>
     </div>
   );

@@ -1,6 +1,5 @@
 import { Columns3, Network, Plus, Tags, UserRound } from 'lucide-react';
 import { Fragment, useCallback, useMemo, useState, type ReactNode } from 'react';
-import { runOn, stageLook } from '../../../main/contracts/boards/board-rules.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import type { Translate } from '../../i18n/texts.ts';
 import { Button } from '../../parts/button.tsx';
@@ -10,14 +9,14 @@ import type { Position } from '../../parts/flow/layout.ts';
 import { useFoldedNavigation } from '../../parts/frame.tsx';
 import { AgentMark } from '../../parts/marks.tsx';
 import { useNarrow } from '../../parts/narrow.ts';
-import { StageIcon } from '../../parts/stage.tsx';
 import { Empty } from '../../parts/states.tsx';
 import { AddTask, addTask } from './add-task.tsx';
-import { MAX_STAGES, addStage, boardOf, changeBoard, type Board } from './board.ts';
+import { MAX_STAGES, addStage, boardOf, changeBoard } from './board.ts';
 import { ConflictNote } from './conflict.tsx';
 import type { Step, WorkflowTemplate } from './content.ts';
 import { ItemFieldsDialog } from './item-fields.tsx';
 import { StageDialog } from './stage-dialog.tsx';
+import { StageHead } from './stage-head.tsx';
 import { MAX_TEMPLATE_TASKS, isArranged } from './steps.ts';
 import css from './templates.module.css';
 import { Unopened } from './unopened.tsx';
@@ -54,31 +53,19 @@ export function WorkflowTemplateEditor({ branchId, stepId, onStep, onCopied }: W
     () =>
       board &&
       new Map<string, ReactNode>(
-        board.states.map((stage) => {
-          const passing = passingOf(board, stage.id);
-          const note = `passing-${stage.id}`;
-          return [
-            stage.id,
-            <Fragment key={stage.id}>
-              <button
-                type="button"
-                aria-label={stage.name}
-                aria-describedby={passing ? note : undefined}
-                className={css.head}
-                onClick={() => setLayer({ stageId: stage.id })}
-              >
-                <StageIcon look={stageLook(stage, board)} />
-                <span>
-                  {stage.name}
-                  {passing && <small id={note}>{t(`templates.${passing}`)}</small>}
-                </span>
-              </button>
-              {editable && <AddTask {...{ store, board, stage, full }} onAdded={open} />}
-            </Fragment>,
-          ];
-        }),
+        board.states.map((stage) => [
+          stage.id,
+          <Fragment key={stage.id}>
+            <StageHead
+              board={board}
+              stage={stage}
+              onOpen={editable ? () => setLayer({ stageId: stage.id }) : undefined}
+            />
+            {editable && <AddTask {...{ store, board, stage, full }} onAdded={open} />}
+          </Fragment>,
+        ]),
       ),
-    [board, editable, full, store, open, t],
+    [board, editable, full, store, open],
   );
   if (!draft || !flow) return <Unopened state={state} rows={8} onRetry={reload} />;
   const remove = (id: string) => {
@@ -169,7 +156,6 @@ export function WorkflowTemplateEditor({ branchId, stepId, onStep, onCopied }: W
           branchId={branchId}
           board={board}
           stageId={layer.stageId}
-          editable={editable}
           store={store}
           onClose={() => setLayer(null)}
         />
@@ -179,13 +165,6 @@ export function WorkflowTemplateEditor({ branchId, stepId, onStep, onCopied }: W
       )}
     </div>
   );
-}
-
-/** What happens to an item in a stage without tasks, where nothing waits. */
-function passingOf(board: Board, stageId: string): 'runsThrough' | 'endsHere' | null {
-  const end = runOn(board, stageId);
-  if (end.stateId !== stageId) return 'runsThrough';
-  return end.finishes ? 'endsHere' : null;
 }
 
 function faceOf({ title, execution }: Step, t: Translate): TaskFace {
