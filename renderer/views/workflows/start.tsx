@@ -5,9 +5,10 @@ import { useIsOffline, useReading } from '../../data/context.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { Menu, MenuItem, MenuLine } from '../../parts/menu.tsx';
-import { EntityIcon } from '../../parts/stage.tsx';
 import { NewItem } from '../boards/new-item.tsx';
-import type { LibraryItem } from '../library/items.ts';
+import { distinctNames, type LibraryItem } from '../library/items.ts';
+import { useOrigins } from '../library/origins.ts';
+import { withVariableLabels } from '../templates/variables.tsx';
 
 const StartWorkflow = lazy(async () => ({
   default: (await import('../templates/make-dialog.tsx')).StartWorkflow,
@@ -25,6 +26,7 @@ export function StartFromTemplate({ filled = false }: { readonly filled?: boolea
     page: { cursor: null, limit: MAX_TEMPLATES },
   });
   const templates = value?.items ?? [];
+  const names = distinctNames(templates, ({ title }) => withVariableLabels(title), useOrigins());
   const [chosen, setChosen] = useState<LibraryItem | null>(null);
   const open = (workflowId: string) => go({ view: 'workflows', workflowId });
   const close = () => setChosen(null);
@@ -43,11 +45,11 @@ export function StartFromTemplate({ filled = false }: { readonly filled?: boolea
         {templates.map((template) => (
           <MenuItem
             key={template.id}
-            mark={<EntityIcon icon={template.entityIcon ?? 'square-text'} />}
+            icon={LayoutTemplate}
             off={offline}
             onSelect={() => setChosen(template)}
           >
-            {template.title}
+            {names.get(template.id)}
           </MenuItem>
         ))}
         {templates.length > 0 && <MenuLine />}
