@@ -61,7 +61,12 @@ export async function showPage(part: ReactNode, answers: Answers) {
         ? value(await answers[`mail.${method}`]?.(input))
         : INVALID_REQUEST,
   };
-  const desktop = { product, mail, onRuntimeChanged: () => () => undefined } as unknown as DesktopApi;
+  const plans = {
+    request: async () =>
+      value(await (answers['plans.load']?.(undefined as never) ?? new Promise(() => undefined))),
+    onChanged: () => () => undefined,
+  };
+  const desktop = { product, mail, plans, onRuntimeChanged: () => () => undefined } as unknown as DesktopApi;
   const page = document.createElement('div');
   document.body.append(page);
   const root = createRoot(page);

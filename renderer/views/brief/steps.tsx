@@ -7,6 +7,8 @@ import type { PlainTextKey } from '../../i18n/texts.ts';
 import { Button } from '../../parts/button.tsx';
 import { classes } from '../../parts/classes.ts';
 import dialog from '../../parts/dialog.module.css';
+import { NEXT_STEPS, planState } from '../plans/plan-state.ts';
+import { usePlanView } from '../plans/plan-view.ts';
 import { DailyBrief } from './daily-brief.tsx';
 import { MovedWork } from './moved-work.tsx';
 import { Preview } from './preview.tsx';
@@ -44,6 +46,14 @@ interface Step {
 
 export type Brief = 'welcome' | WhatsNewReleaseId;
 
+const PLANS: Step = {
+  title: 'plans.brief',
+  text: 'plans.briefText',
+  scene: PlanScene,
+  tab: 'plans.title',
+  choice: PlanList,
+};
+
 const STEPS: Readonly<Record<Brief, readonly Step[]>> = {
   welcome: [
     { title: 'brief.hello', text: 'brief.helloText', scene: WelcomeScene, tab: 'brief.welcome' },
@@ -54,7 +64,7 @@ const STEPS: Readonly<Record<Brief, readonly Step[]>> = {
       tab: 'shell.home',
       choice: LookAndSound,
     },
-    { title: 'plans.brief', text: 'plans.briefText', scene: PlanScene, tab: 'plans.title', choice: PlanList },
+    PLANS,
     {
       title: 'connectors.brief',
       text: 'connectors.briefText',
@@ -80,6 +90,13 @@ const MOVED_WORK: Step = {
   choice: MovedWork,
 };
 
+/** False once it is known that this computer can use no plan, or that the organization offers none. */
+function useHasPlans(isAsked: boolean): boolean {
+  const { view, load } = usePlanView(isAsked);
+  const isKnown = load === 'done' && view !== null;
+  return !isKnown || view.providers.some((plan) => NEXT_STEPS[planState(plan)] !== null);
+}
+
 interface StepsProps {
   readonly briefs: readonly Brief[];
   readonly onClose: () => void;
@@ -88,18 +105,25 @@ interface StepsProps {
 /** Left the words and the choice, right what they mean. */
 export default function Steps({ briefs, onClose }: StepsProps) {
   const { t } = useTexts();
-  const [at, setAt] = useState(0);
+  const [current, setCurrent] = useState<Step>();
+  const hasPlans = useHasPlans(briefs.includes('welcome'));
   const report = useReading('projects.upgradeReport', {}).value;
   const hasMoved = briefs.includes('map-and-monitor') && Boolean(report?.projects.length);
-  const steps = [...briefs.flatMap((brief) => STEPS[brief]), ...(hasMoved ? [MOVED_WORK] : [])];
-  const step = steps[at] ?? steps[0]!;
+  const all = [...briefs.flatMap((brief) => STEPS[brief]), ...(hasMoved ? [MOVED_WORK] : [])];
+  // One that the member is reading stays.
+  const steps = all.filter((one) => hasPlans || one !== PLANS || one === current);
+  const at = Math.max(
+    steps.findIndex((one) => one === current),
+    0,
+  );
+  const step = steps[at]!;
   const { scene: Scene, choice: Choice } = step;
   const isLast = at === steps.length - 1;
   const next = useRef<HTMLButtonElement>(null);
   const goBack = () => {
     // The first step has no such button to keep the focus.
     if (at === 1) next.current?.focus();
-    setAt(at - 1);
+    setCurrent(steps[at - 1]);
   };
   return (
     <Dialog
@@ -150,7 +174,7 @@ export default function Steps({ briefs, onClose }: StepsProps) {
             {t('common.back')}
           </Button>
         )}
-        <Button ref={next} look="filled" onClick={() => (isLast ? onClose() : setAt(at + 1))}>
+        <Button ref={next} look="filled" onClick={() => (isLast ? onClose() : setCurrent(steps[at + 1]))}>
           {t(isLast ? 'brief.start' : 'brief.next')}
         </Button>
       </div>
