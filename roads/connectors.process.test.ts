@@ -169,7 +169,7 @@ test('a connector that the engine calls itself is connected with a key, which st
   expect(await chat.answer()).toContain('It is not certain whether it took effect.');
 }, 180_000);
 
-test('after a disconnect the member can decline the sign-in, and is not asked again at once', async () => {
+test('after a disconnect the member can decline the sign-in, and gets it again by asking again', async () => {
   const { page } = desktop;
   await openGallery();
   await page.click('button', 'Disconnect: Notes');
@@ -184,6 +184,9 @@ test('after a disconnect the member can decline the sign-in, and is not asked ag
   await chat.say('find notes');
   await page.click('button', 'Not now');
   expect(await chat.answer()).toContain('That did not work.');
-  expect(await chat.ask('find notes')).toContain('That did not work.');
   expect(await authorizations()).toBe(0);
+  await chat.say('find notes');
+  await page.click('button', 'Sign in');
+  await allowInBrowser();
+  expect(await chat.answer()).toContain('Milk');
 }, 180_000);

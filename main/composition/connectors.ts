@@ -67,6 +67,7 @@ export function createConnectors(context: ApplicationContext, needs: ConnectorNe
   });
   const chatPorts = {
     authentication: (...input) => calls.authenticate(...input),
+    askSignInAgain: (...input) => authentication.askAgain(...input),
     execution: (scope, connector, request, signal, authorize) =>
       calls.execute(connector, { scope, request, signal, authorize }),
     materialization: (...input) => calls.materialize(...input),

@@ -26,6 +26,7 @@ export function connectTestPorts(capabilities: DesktopChatCapabilities) {
     projectApprovalFacts: () => null,
     taskApprovalFacts: () => null,
     authentication: refuse,
+    askSignInAgain() {},
     execution: refuse,
     materialization: refuse,
     temporaryFiles: refuse,

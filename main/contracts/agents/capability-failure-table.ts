@@ -110,7 +110,7 @@ export const CAPABILITY_FAILURES = {
   },
   authentication_cancelled: {
     message: 'The sign-in to this connector was cancelled.',
-    recovery: 'Continue without the connector. Ask for it again only when the user wants that.',
+    recovery: 'Continue without the connector. Load it again only when the user asks for it.',
     retryable: false,
     reason: 'connector_connect',
     cause: 'cancelled',

@@ -72,7 +72,8 @@ export const CapabilityRequestSchema = z.discriminatedUnion('action', [
   ToolApprovalWaitRequestSchema,
   ...ToolApprovalProtocolRequestSchema.options,
   TaskCompletionContextRequestSchema,
-  ofChat('resolve_connectors', { ids: connectorIds }),
+  /** Opens a load. `writtenAt` is the time of the member's last message in this chat. */
+  ofChat('resolve_connectors', { ids: connectorIds, writtenAt: moment.exactOptional() }),
   ofChat('connector.authenticate', connectorCall),
   ofChat('subagent.work', { work: SubagentWorkSchema }),
   ofChat('subagent.register', {

@@ -1,5 +1,6 @@
 import { CapabilityFailure } from '../../contracts/agents/failures.ts';
 import { TITLE_PROMPT_OPENING, type Hooks } from '../../contracts/engine/plugin.ts';
+import { isAskedByAnotherChat } from '../../contracts/harness/internal-agents.ts';
 import { RecentMap } from '../../contracts/values/recent-map.ts';
 import { isLearningGuideRequest, isPdfReaderRequest } from '../../governance/prompts.ts';
 import type { CapabilityContext } from '../../governance/records.ts';
@@ -33,6 +34,8 @@ export function createCapabilityHooks(
   const openSkill = createSkillOpener(request, skillFolders);
   const contexts = new ChatContexts(request);
   const languages = new RecentMap<string | undefined>(MAX_TRACKED_CHATS);
+  /** When each chat's member last wrote. */
+  const writtenAt = new RecentMap<number>(MAX_TRACKED_CHATS);
   /** A retry may hand in the list that was transformed already. */
   const originalTexts = new WeakMap<string[], readonly string[]>();
 
@@ -46,12 +49,20 @@ export function createCapabilityHooks(
   return {
     tool: {
       search_capabilities: createCapabilitySearch(request),
-      load_capabilities: createCapabilityLoader({ ...providers, request, connectors, openSkill }),
+      load_capabilities: createCapabilityLoader({
+        ...providers,
+        request,
+        connectors,
+        openSkill,
+        writtenAt: (sessionId) => writtenAt.get(sessionId),
+      }),
       show_ui: createShowUiTool(async (id) => (await contexts.read(id)).inlineUiEnabled === true),
     },
 
     async 'chat.message'({ sessionID }, { parts }) {
-      languages.touch(sessionID, messageLanguage(typedText(parts)));
+      const typed = typedText(parts);
+      languages.touch(sessionID, messageLanguage(typed));
+      if (typed !== '' && !isAskedByAnotherChat(parts[0]?.messageID)) writtenAt.touch(sessionID, Date.now());
       const { connectorPrefixes, productCapabilities = [] } = await contexts.beginTurn(sessionID);
       const native = connectorPrefixes.map(connectorOf).filter(({ tools }) => tools === undefined);
       const servers = productCapabilities.filter((id) => SERVER_TOOLSETS.has(id));

@@ -72,6 +72,8 @@ export interface CapabilityProviders {
 interface LoaderOptions extends CapabilityProviders {
   readonly request: RequestCapability;
   readonly connectors: readonly PluginConnector[];
+  /** When the member last wrote in a chat, as far as that is known. */
+  readonly writtenAt: (sessionId: string) => number | undefined;
   /** Returns the skill's instructions. */
   readonly openSkill: (id: SkillId, context: ToolContext) => Promise<string>;
 }
@@ -171,7 +173,11 @@ async function loadConnector(
 ) {
   const { request, connectors, prepareConnector } = options;
   const uuid = id.slice('connector:'.length);
-  const reply = await request({ action: 'resolve_connectors', sessionId, ids: [uuid] }, abort);
+  const writtenAt = options.writtenAt(sessionId);
+  const reply = await request(
+    { action: 'resolve_connectors', sessionId, ids: [uuid], ...(writtenAt !== undefined && { writtenAt }) },
+    abort,
+  );
   const [resolved] = ResolvedConnectorSchema.parse(reply).connectors;
   // Otherwise the policy has changed since this engine was configured.
   const connector =

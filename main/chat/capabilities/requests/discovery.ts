@@ -78,13 +78,26 @@ export function loadToolsets(call: ChatCall, ids: readonly ProductCapabilityId[]
   return { loaded, availableFrom: AVAILABLE_FROM };
 }
 
-export function resolveConnectors({ selections, catalog }: ChatCall, ids: readonly string[]) {
+export async function resolveConnectors(
+  call: ChatCall,
+  { ids, writtenAt }: CapabilityRequestOf<'resolve_connectors'>,
+) {
+  const { selections, catalog, scope } = call;
   const connectors = ids.map((id) => {
     const connector = selections.index(catalog).connectors.get(id);
     if (!connector) throw new CapabilityFailure('resource_not_found');
     return { id, serverName: connector.serverName };
   });
+  if (writtenAt !== undefined && (await isWithMember(call))) {
+    for (const id of ids) call.ports.askSignInAgain(scope, id, writtenAt);
+  }
   return { connectors };
+}
+
+/** The prompts of a subagent and of a task come from no member. */
+async function isWithMember({ bindings, sessionId }: ChatCall): Promise<boolean> {
+  const chat = await bindings.get(sessionId);
+  return chat !== null && chat.parentSessionId === null && chat.taskId === null;
 }
 
 export function loadConnectors({ selections, scope, catalog, sessionId }: ChatCall, ids: readonly string[]) {

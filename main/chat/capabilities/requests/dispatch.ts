@@ -28,7 +28,7 @@ export async function answerChatRequest(
     case 'search':
       return searchCapabilities(call, request);
     case 'resolve_connectors':
-      return resolveConnectors(call, request.ids);
+      return resolveConnectors(call, request);
     case 'load_connectors':
       return loadConnectors(call, request.ids);
     case 'skill':

@@ -139,6 +139,17 @@ test('after "cancel" agents do not ask for five minutes, but the member may', as
   await cancel(1, { explicit: true });
   w.state.now += 300_000;
   await cancel(2);
+  // The message that the agent was working on, and the next one.
+  for (const [writtenAt, shown] of [
+    [w.state.now, 3],
+    [w.state.now + 1, 4],
+  ] as const) {
+    w.authentication.askAgain(SCOPE, 'notes', writtenAt);
+    const ensured = w.ensure();
+    await new Promise(setImmediate);
+    w.shown[3]?.answer('cancel');
+    expect([await ensured, w.shown.length]).toEqual(['authentication_cancelled', shown]);
+  }
 });
 
 test('when the last caller leaves, the prompt goes and the next one may ask', async () => {

@@ -39,7 +39,9 @@ export class ConnectorAuthentication {
   readonly #now: Clock;
   readonly #runs = new SharedRuns<boolean>();
   readonly #intents = new Map<string, Intent>();
-  readonly #coolDowns = new BoundedMap<string, { until: number; code: CoolDownCode }>(MAX_REMEMBERED);
+  readonly #coolDowns = new BoundedMap<string, { from: number; until: number; code: CoolDownCode }>(
+    MAX_REMEMBERED,
+  );
   /** Spares a call the catalogue while the member's access is unchanged. */
   readonly #settled = new BoundedMap<string, { authority: string; entry: SignInEntry }>(MAX_REMEMBERED);
   #prompt: AskToSignIn | undefined;
@@ -64,7 +66,7 @@ export class ConnectorAuthentication {
     signal.throwIfAborted();
     if (this.#closed) throw cancelled();
     this.#options.assertScope(scope);
-    const key = JSON.stringify([scope.organizationId, scope.accountId, connectorId]);
+    const key = keyOf(scope, connectorId);
     const shared = this.#runs.has(key) ? this.#intents.get(key) : undefined;
     if (!shared && this.#intents.size >= MAX_PENDING) throw new CapabilityFailure('limit_exceeded');
     const intent = shared ?? { force, explicit };
@@ -78,6 +80,13 @@ export class ConnectorAuthentication {
     signal.throwIfAborted();
     this.#options.assertScope(scope);
     return signedIn;
+  }
+
+  /** The member has written to an agent, which asks for the connector: a cool-down from before that ends. */
+  askAgain(scope: LocalDataScope, connectorId: string, writtenAt: number): void {
+    const key = keyOf(scope, connectorId);
+    const coolDown = this.#coolDowns.get(key);
+    if (coolDown && coolDown.from < writtenAt) this.#coolDowns.delete(key);
   }
 
   close(): void {
@@ -122,7 +131,8 @@ export class ConnectorAuthentication {
       return true;
     } catch (error) {
       if (!signal.aborted && error instanceof CapabilityFailure && startsCoolDown(error.code)) {
-        this.#coolDowns.set(key, { until: this.#now() + COOL_DOWN_MS[error.code], code: error.code });
+        const from = this.#now();
+        this.#coolDowns.set(key, { from, until: from + COOL_DOWN_MS[error.code], code: error.code });
       }
       throw error;
     }
@@ -141,6 +151,9 @@ export class ConnectorAuthentication {
     throw new CapabilityFailure(coolDown.code);
   }
 }
+
+const keyOf = ({ organizationId, accountId }: LocalDataScope, connectorId: string) =>
+  JSON.stringify([organizationId, accountId, connectorId]);
 
 const cancelled = () => new CapabilityFailure('authentication_cancelled');
 
