@@ -298,8 +298,8 @@ function Calendars({ accounts }: { readonly accounts: readonly CalendarAccount[]
           critical
           title={t('calendar.deleteTitle', { title: titleOf(deleting, texts) })}
           text={[
-            deleting.recurrence && seriesNote(deleting, providerOf(deleting), t),
             t('calendar.deleteText'),
+            deleting.recurrence && seriesNote(deleting, providerOf(deleting), t),
           ]
             .filter(Boolean)
             .join(' ')}
