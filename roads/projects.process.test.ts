@@ -46,7 +46,8 @@ test('a member makes a project of a folder, and its agent works there under the 
   await pickFolder('Choose a folder', home('Harvest'));
   await page.click('button', 'Cancel');
   await page.click('button', 'New project');
-  await pickFolder('Choose a folder', tomas.homeFolder);
+  // What was chosen before is still there.
+  await pickFolder('Choose another', tomas.homeFolder);
   await page.click('textbox', 'Name');
   // A name that only came from the earlier folder does not stay.
   await expect

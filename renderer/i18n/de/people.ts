@@ -11,6 +11,8 @@ export const people: Translation<typeof source> = {
     other: '{count} weitere Personen; tippen Sie einen Namen.',
   },
   nobodyFound: 'Sonst wurde niemand gefunden.',
+  onlyMembers:
+    'Gefunden werden nur Mitglieder von {organization}. Andere lädt die Administration in der Webanwendung von Ostrel ein.',
   searchFailed: 'Personen konnten nicht gesucht werden. Prüfen Sie Ihre Verbindung.',
   added: '{name} ist jetzt dabei.',
   name: 'Name',

@@ -8,6 +8,8 @@ export const people = {
     other: '{count} more; type a name.',
   },
   nobodyFound: 'Nobody else was found.',
+  onlyMembers:
+    'Only members of {organization} are found. An administrator invites others in Ostrel’s web application.',
   searchFailed: 'People could not be searched. Check your connection.',
   added: '{name} has joined.',
   name: 'Name',

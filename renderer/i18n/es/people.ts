@@ -11,6 +11,8 @@ export const people: Translation<typeof source> = {
     other: '{count} personas más; escribe un nombre.',
   },
   nobodyFound: 'No se encontró a nadie más.',
+  onlyMembers:
+    'Solo aparecen miembros de {organization}. A los demás los invita un administrador en la aplicación web de Ostrel.',
   searchFailed: 'No se pudo buscar a nadie. Comprueba tu conexión.',
   added: '{name} ya forma parte.',
   name: 'Nombre',

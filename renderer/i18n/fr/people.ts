@@ -11,6 +11,8 @@ export const people: Translation<typeof source> = {
     other: '{count} autres personnes ; saisissez un nom.',
   },
   nobodyFound: 'Personne d’autre n’a été trouvé.',
+  onlyMembers:
+    'Seuls les membres de {organization} apparaissent. Un administrateur invite les autres dans l’application web d’Ostrel.',
   searchFailed: 'La recherche de personnes n’a pas abouti. Vérifiez votre connexion.',
   added: '{name} fait maintenant partie du projet.',
   name: 'Nom',

@@ -11,6 +11,8 @@ export const people: Translation<typeof source> = {
     other: 'Nog {count} personen; typ een naam.',
   },
   nobodyFound: 'Verder is niemand gevonden.',
+  onlyMembers:
+    'Je vindt hier alleen leden van {organization}. Anderen nodigt een beheerder uit in de webapplicatie van Ostrel.',
   searchFailed: 'Er kon niet naar mensen worden gezocht. Controleer je verbinding.',
   added: '{name} doet nu mee.',
   name: 'Naam',

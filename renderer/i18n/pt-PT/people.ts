@@ -11,6 +11,8 @@ export const people: Translation<typeof source> = {
     other: 'Mais {count} pessoas; escreva um nome.',
   },
   nobodyFound: 'Não se encontrou mais ninguém.',
+  onlyMembers:
+    'Só aparecem membros de {organization}. Um administrador convida as outras pessoas na aplicação web do Ostrel.',
   searchFailed: 'Não foi possível procurar pessoas. Verifique a sua ligação.',
   added: '{name} já faz parte.',
   name: 'Nome',

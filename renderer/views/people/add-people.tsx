@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { PROJECT_ROLES, type ProjectRole } from '../../../main/contracts/product-api/projects/values.ts';
 import type { ProjectView } from '../../../main/contracts/product-api/projects/views.ts';
+import { useAccount } from '../../app/account.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { Dialog, DialogActions } from '../../parts/dialog.tsx';
@@ -17,6 +18,7 @@ interface AddPeopleProps {
 /** Stays open, so that several people can join one after another. */
 export function AddPeople({ project, onClose }: AddPeopleProps) {
   const { t } = useTexts();
+  const { organizationName: organization } = useAccount();
   const run = useProjectCommand();
   const [role, setRole] = useState<ProjectRole>('editor');
   const [working, setWorking] = useState(false);
@@ -49,6 +51,7 @@ export function AddPeople({ project, onClose }: AddPeopleProps) {
           onChoose={({ id, name }) => void add(id, name)}
         />
       </div>
+      <p className={css.may}>{t('people.onlyMembers', { organization })}</p>
       {note && (
         <p role={note.failed ? 'alert' : 'status'} className={note.failed ? css.fault : css.done}>
           {note.text}

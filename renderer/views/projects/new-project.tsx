@@ -4,6 +4,7 @@ import type { NativeWorkspaceSelection } from '../../../main/contracts/ipc/works
 import { DEFAULT_PROJECT_ICON } from '../../../main/contracts/product-api/projects/values.ts';
 import { useDraft } from '../../app/drafts.tsx';
 import { useRuntime } from '../../data/context.tsx';
+import { useKeptState } from '../../data/kept.tsx';
 import { useIntent } from '../../data/intent.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
@@ -39,7 +40,7 @@ export function NewProject({ onCreated, onClose }: NewProjectProps) {
     icon: DEFAULT_PROJECT_ICON,
     brief: '',
   }));
-  const [folder, setFolder] = useState<NativeWorkspaceSelection | null>(null);
+  const [folder, setFolder] = useKeptState<NativeWorkspaceSelection | null>('new-project-folder', () => null);
   const [working, setWorking] = useState(false);
   const [refusal, setRefusal] = useState<string | null>(null);
   const name = draft.name.trim();
@@ -69,6 +70,7 @@ export function NewProject({ onCreated, onClose }: NewProjectProps) {
     setWorking(false);
     if (!outcome.ok && outcome.fault !== 'saved') return;
     clearDraft();
+    setFolder(null);
     onClose();
     if (!outcome.ok || !outcome.value) return;
     onCreated(outcome.value.id);
