@@ -94,8 +94,11 @@ test('an agent task is named after its instructions, and a folder that it lacks 
   await mara.page.click('button', 'Create task');
   await mara.page.find('heading', 'write bags.txt: 40');
 
-  await mara.page.click('button', /Choose the pickup day/);
+  // Its agent asked on another computer.
+  await mara.page.click('button', /^Pending/);
+  await clickInRow('Choose the pickup day', 'Look at it');
   await mara.page.find('heading', 'Choose the pickup day for lot 26-118');
+  await expect.poll(panel, patience).toMatch(/has a question for you\s+Thursday or Friday\?/);
   await chat.choose('Check and repair');
   await mara.page.find('dialog', 'Check and repair');
   await mara.page.click('button', 'Find folder');

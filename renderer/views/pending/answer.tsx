@@ -36,15 +36,15 @@ export function Answer({ task, onOpen }: AnswerProps) {
       </>
     );
   }
-  const label =
-    task.status === 'error'
-      ? 'tasks.look'
-      : task.attentionKind === 'review'
-        ? 'tasks.review'
-        : 'tasks.answer';
-  return (
-    <Button small onClick={() => (label === 'tasks.answer' && chat ? openChat(chat.id) : onOpen(task))}>
-      {t(label)}
+  const isQuestion = task.status !== 'error' && task.attentionKind !== 'review';
+  // Only where the agent's chat lies can anybody answer it.
+  return isQuestion && chat ? (
+    <Button small onClick={() => openChat(chat.id)}>
+      {t('tasks.answer')}
+    </Button>
+  ) : (
+    <Button small onClick={() => onOpen(task)}>
+      {t(task.attentionKind === 'review' ? 'tasks.review' : 'tasks.look')}
     </Button>
   );
 }

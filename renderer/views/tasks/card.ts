@@ -25,6 +25,8 @@ export interface Card {
   readonly tone: 'waiting' | 'agent' | 'info' | 'success' | 'critical' | 'plain';
   readonly title: string;
   readonly text?: string | null;
+  /** The agent's result stands in place of the text, or its question before it. */
+  readonly quotes?: 'result' | 'question';
   /** The chat of the run knows better why it failed. */
   readonly toldByChat?: boolean;
   /** The first one is the step that moves the work on. */
@@ -186,13 +188,15 @@ function attentionCard(
       tone: 'waiting',
       title: t('tasks.cards.review'),
       text: t('tasks.cards.reviewText'),
-      steps: [...steps, ...chatSteps(reader, t('taskAgent.openChat'))],
+      quotes: 'result',
+      steps: [...steps, ...chatSteps(reader, t('tasks.askForChanges'))],
     };
   }
   return {
     tone: 'waiting',
     title: t(waitTitle(task, reader)),
     text: chat ? (chat.question ?? t('tasks.cards.questionText')) : t('taskAgent.elsewhere'),
+    ...(!chat && { quotes: 'question' }),
     steps: chat
       ? // The cloud takes an agent's work for done only once its turn has ended.
         [...chatSteps(reader, t('tasks.answer')), ...(chat.question === undefined ? steps : [])]

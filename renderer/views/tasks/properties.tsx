@@ -227,7 +227,7 @@ function PersonProperty({ task, role, chosen, editable, onChoose }: PersonProper
   if (!editable) {
     return (
       <span className={css.value}>
-        {known && <PersonMark person={known} size={22} />}
+        {known && <PersonMark person={known} size={18} />}
         <span className={css.name} title={known?.name}>
           {known?.name ?? t('common.nobody')}
         </span>

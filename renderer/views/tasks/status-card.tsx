@@ -12,6 +12,7 @@ import { approvalHeading } from '../chats/dock/approval-texts.ts';
 import { useOpenChat, useWaitsByChat } from '../chats/state/context.tsx';
 import { isApproval } from '../chats/state/waits.ts';
 import { useLaunch, useRepair } from './agent/context.tsx';
+import { LastWords } from './agent/last-words.tsx';
 import { useRelaunchUnstarted } from './agent/use-relaunch.ts';
 import { useRunChat } from './agent/use-task-chats.ts';
 import { taskCard, type Card, type CardStep } from './card.ts';
@@ -54,6 +55,11 @@ export function StatusCard({ task, steps }: { readonly task: Task; readonly step
     else if (kind === 'open_repair') repair.open({ target: { kind: 'task', id: task.id } });
     else void steps.runAndTell({ kind, taskId: task.id, expectedRevision: task.revision });
   };
+  const text = card.text && (
+    <p>
+      {card.toldByChat && session ? <RunFailure sessionId={session.id} fallback={card.text} /> : card.text}
+    </p>
+  );
   return (
     <section className={classes(css.card, css[card.tone])} aria-label={card.title}>
       {card.tone !== 'plain' && (
@@ -68,15 +74,12 @@ export function StatusCard({ task, steps }: { readonly task: Task; readonly step
           {card.title}
         </h3>
       )}
-      {card.text && (
-        <p>
-          {card.toldByChat && session ? (
-            <RunFailure sessionId={session.id} fallback={card.text} />
-          ) : (
-            card.text
-          )}
-        </p>
+      {card.quotes && (
+        <LastWords task={task} kind={card.quotes}>
+          {card.quotes === 'result' && text}
+        </LastWords>
       )}
+      {card.quotes !== 'result' && text}
       {card.steps.length > 0 && (
         <div className={css.steps}>
           {card.steps.map((step, index) =>

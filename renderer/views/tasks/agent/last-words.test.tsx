@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest';
+import { after, showPage, value } from '../../../testing/page.tsx';
+import type { Task } from '../task.ts';
+import { LastWords } from './last-words.tsx';
+
+const comment = (id: string, body: string, more: object) => ({
+  id,
+  body,
+  author: null,
+  attachments: [],
+  createdAt: '2026-10-14T08:00:00Z',
+  ...more,
+});
+const REPLY = { kind: 'automated', sessionName: 'Label copy' };
+const COMMENTS = [
+  comment('c4', 'B reads best.', { kind: 'user' }),
+  comment('c3', 'Version A or B?', REPLY),
+  comment('c2', 'Let me see.', REPLY),
+  comment('c1', 'The item moved on.', { kind: 'automated' }),
+];
+
+test.each([
+  ['a result is the task’s own', 'result', 'Three versions.', COMMENTS, 'Three versions.'],
+  ['or else the agent’s latest reply', 'result', null, COMMENTS, 'Version A or B?'],
+  [
+    'a question is the latest reply, whatever came out before',
+    'question',
+    'Old',
+    COMMENTS,
+    'Version A or B?',
+  ],
+  ['without any the card says what to do', 'result', null, [], 'Look at it.'],
+] as const)('%s', async (_case, kind, result, items, shown) => {
+  await showPage(
+    <LastWords task={{ id: 't1', result } as Task} kind={kind}>
+      Look at it.
+    </LastWords>,
+    { 'tasks.comments': () => value({ items, nextCursor: null }) },
+  );
+  await after(() => undefined);
+  expect(document.body.textContent).toContain(shown);
+});

@@ -1,0 +1,39 @@
+import { lazy, Suspense, type ReactNode } from 'react';
+import type { TaskCommentView } from '../../../../main/contracts/product-api/tasks/comments.ts';
+import { cutText } from '../../../../main/contracts/values/text.ts';
+import { useReading } from '../../../data/context.tsx';
+import { FIRST_COMMENTS } from '../comment-outbox.ts';
+import css from '../panel.module.css';
+import type { Task } from '../task.ts';
+
+/** More than four lines hold. */
+const MAX_QUOTED = 1000;
+
+const AgentReply = lazy(() => import('./reply.tsx'));
+
+/** An agent's reply is published under the account of the task's owner. */
+export function isAgentReply({ kind, sessionName }: TaskCommentView): boolean {
+  return kind === 'automated' && Boolean(sessionName);
+}
+
+interface LastWordsProps {
+  readonly task: Task;
+  readonly kind: 'result' | 'question';
+  /** Shown where the agent has said nothing. */
+  readonly children?: ReactNode;
+}
+
+/** How the agent's result or question begins. Its latest reply holds what the task itself does not. */
+export function LastWords({ task, kind, children }: LastWordsProps) {
+  const { value } = useReading('tasks.comments', { taskId: task.id, page: FIRST_COMMENTS });
+  const words = (kind === 'result' && task.result) || value?.items.find(isAgentReply)?.body;
+  if (!words) return children;
+  const beginning = cutText(words, MAX_QUOTED);
+  return (
+    <div className={css.lastWords}>
+      <Suspense fallback={<p>{beginning}</p>}>
+        <AgentReply taskId={task.id} text={beginning} />
+      </Suspense>
+    </div>
+  );
+}
