@@ -28,6 +28,22 @@ describe('sanitising', () => {
       ['color: #fff; padding: 1px; background: url(https://a.example/red) 10px', 'padding: 1px'],
       ['background: none; color: #fff', 'color: #fff'],
     ].map(([style, safe]) => [`<b style="${style}">`, `<b style="${safe}"></b>`] as const),
+    [
+      '<td background=x><table><tr><td background=x><font color="#fff">a</font><b bgcolor=x style="color: #fff">b</b>',
+      '<table><tbody><tr><td><font>a</font><b>b</b></td></tr></tbody></table>',
+    ],
+    [
+      '<p style="background: url(x)"><i style="color: #fff">a<b style="background: #000; color: #fff">b</b></i></p>',
+      '<p><i>a<b style="background-color: #000; color: #fff">b</b></i></p>',
+    ],
+    [
+      '<body style="background: #000"><section><p style="color: #fff">a</p></section>',
+      '<div style="background-color: #000"><p style="color: #fff">a</p></div>',
+    ],
+    [
+      '<b style="background: linear-gradient(red, rgb(1, 2, 3)) Gold">',
+      '<b style="background-color: gold"></b>',
+    ],
     ['<svg><p>out</p></svg><math><mi><a href="https://a.example">in</a></mi></math>', '<p>out</p>'],
     ['<noscript><p title="</noscript><img src=x onerror=alert(1)>">', '"&gt;'],
     ['<xmp><img src=x onerror=1></xmp>', '&lt;img src=x onerror=1&gt;'],

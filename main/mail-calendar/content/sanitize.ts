@@ -5,6 +5,8 @@ import { httpsLink, webLink } from './links.ts';
 import { escapeAttribute, escapeText } from './text.ts';
 
 const VOID = words('br hr img col');
+/** Shown as plain blocks where they have a background, on which the texts inside were coloured. */
+const SECTIONS = words('body article section main header footer aside nav form');
 const STYLE_PROPERTIES =
   words(`color background-color font-weight font-style font-size font-family text-decoration
   text-align text-indent line-height vertical-align white-space margin margin-top margin-bottom margin-left margin-right
@@ -31,10 +33,23 @@ const OPENS_OUTSIDE = ' target="_blank" rel="noopener noreferrer nofollow"';
 /** HTML that runs nothing and loads nothing by itself. Pictures that it does not hold become hidden placeholders. */
 export function sanitizeMailHtml(html: string): string {
   const pieces: string[] = [];
+  const open: { readonly tagName: string | null; readonly overPicture: boolean }[] = [];
   walkHtml(html, {
     text: (text) => pieces.push(escapeText(text)),
-    open: (element) => MAIL_ELEMENTS.has(element.tagName) && pieces.push(startTag(element)),
-    close: ({ tagName }) => MAIL_ELEMENTS.has(tagName) && !VOID.has(tagName) && pieces.push(`</${tagName}>`),
+    open(element) {
+      const safe = safeAttributes(element);
+      const losesPicture = !hasGround(safe) && element.attrs.some(setsPicture);
+      const overPicture = losesPicture || (!hasGround(safe) && open.at(-1)?.overPicture === true);
+      if (overPicture) dropTextColor(safe);
+      const isSection = SECTIONS.has(element.tagName) && hasGround(safe);
+      const tagName = isSection ? 'div' : MAIL_ELEMENTS.has(element.tagName) ? element.tagName : null;
+      open.push({ tagName, overPicture });
+      if (tagName !== null) pieces.push(startTag(tagName, element, safe));
+    },
+    close() {
+      const tagName = open.pop()?.tagName;
+      if (tagName && !VOID.has(tagName)) pieces.push(`</${tagName}>`);
+    },
   });
   return pieces.join('').trim();
 }
@@ -47,12 +62,32 @@ export function cutHtml(html: string, maxLength: number): string {
   return (tag > head.lastIndexOf('>') ? head.slice(0, tag) : head).toWellFormed();
 }
 
-function startTag({ tagName, attrs }: HtmlElement): string {
+function safeAttributes({ tagName, attrs }: HtmlElement): Map<string, string> {
   const safe = new Map<string, string>();
   for (const { name, value } of attrs) {
     const kept = isMailAttribute(tagName, name) ? safeValue(name, value) : null;
     if (kept !== null) safe.set(name, kept);
   }
+  return safe;
+}
+
+function hasGround(safe: ReadonlyMap<string, string>): boolean {
+  return safe.has('bgcolor') || /(?:^|; )background-color: /.test(safe.get('style') ?? '');
+}
+
+function setsPicture({ name, value }: HtmlElement['attrs'][number]): boolean {
+  return name === 'background' || (name === 'style' && /\bbackground(?:-image)?\s*:[^;]*\(/i.test(value));
+}
+
+/** It was chosen for a picture that is not there. */
+function dropTextColor(safe: Map<string, string>): void {
+  safe.delete('color');
+  const style = (safe.get('style') ?? '').split('; ').filter((one) => !one.startsWith('color: '));
+  if (style.join('') === '') safe.delete('style');
+  else safe.set('style', style.join('; '));
+}
+
+function startTag(tagName: string, { attrs }: HtmlElement, safe: Map<string, string>): string {
   if (tagName !== 'img' || safe.has('src'))
     return `<${tagName}${attributeText(safe)}${safe.has('href') ? OPENS_OUTSIDE : ''}>`;
 
@@ -80,15 +115,13 @@ function safeValue(name: string, value: string): string | null {
 
 function safeStyle(style: string): string | null {
   const kept = new Map<string, string>();
-  let losesPicture = false;
   for (const declaration of style.split(';')) {
     const colon = declaration.indexOf(':');
     const property = declaration.slice(0, Math.max(colon, 0)).trim().toLowerCase();
     const value = declaration.slice(colon + 1).trim();
     if (property === 'background' || property === 'background-image') {
       const color = backgroundColor(value);
-      if (color === null) losesPicture ||= /[(]/.test(value);
-      else if (color.length <= MAX_STYLE_VALUE_CHARACTERS) kept.set('background-color', color);
+      if (color !== null && color.length <= MAX_STYLE_VALUE_CHARACTERS) kept.set('background-color', color);
       continue;
     }
     if (!STYLE_PROPERTIES.has(property) || value === '' || value.length > MAX_STYLE_VALUE_CHARACTERS)
@@ -98,13 +131,16 @@ function safeStyle(style: string): string | null {
       kept.set(property, value);
     }
   }
-  // It was chosen for a picture that is not there.
-  if (losesPicture && !kept.has('background-color')) kept.delete('color');
   return [...kept].map(([property, value]) => `${property}: ${value}`).join('; ') || null;
 }
 
-/** The first colour of a background, which may be one of a gradient's. */
+/** The colour of a background, or else the first one of its gradient. */
 function backgroundColor(value: string): string | null {
+  const pictures = /(?:url|[a-z-]*gradient)\s*\((?:[^()]|\([^()]*\))*\)/gi;
+  return firstColor(value.replace(pictures, ' ')) ?? firstColor(value);
+}
+
+function firstColor(value: string): string | null {
   const shown = value.replace(/url\s*\([^)]*\)/gi, ' ');
   const written = /#[\da-f]{3,8}\b|\b(?:rgb|hsl)a?\([\w\s.,%/]*\)/i.exec(shown)?.[0];
   const named = shown.toLowerCase().match(/(?<![\w#-])[a-z][a-z-]*/g) ?? [];
