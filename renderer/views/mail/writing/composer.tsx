@@ -170,7 +170,7 @@ export function Composer(props: ComposerProps) {
       {letter.attachmentPaths.length > 0 && (
         <ul className={css.files} aria-label={t('mail.attachments')}>
           {letter.attachmentPaths.map((path) => (
-            <li key={path} title={path}>
+            <li key={path} title={fileName(path)}>
               <span>{fileName(path)}</span>
               <IconButton
                 small
