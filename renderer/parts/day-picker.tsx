@@ -12,7 +12,15 @@ import {
 } from 'react';
 import { useNow } from '../data/now.ts';
 import { useTexts } from '../i18n/context.tsx';
-import { addDays, firstWeekday, localDay, monthHeading, startOfDay, weeksOf } from '../rules/days.ts';
+import {
+  addDays,
+  addMonths,
+  firstWeekday,
+  localDay,
+  monthHeading,
+  startOfDay,
+  weeksOf,
+} from '../rules/days.ts';
 import { Button, IconButton } from './button.tsx';
 import { classes } from './classes.ts';
 import css from './day-picker.module.css';
@@ -60,7 +68,14 @@ export function DayPicker({ label, button, value, none, onChoose, children }: Da
   );
 }
 
-const STEPS: Readonly<Record<string, number>> = { ArrowLeft: -1, ArrowRight: 1, ArrowUp: -7, ArrowDown: 7 };
+const KEYS: Readonly<Record<string, (day: string) => string>> = {
+  ArrowLeft: (day) => addDays(day, -1),
+  ArrowRight: (day) => addDays(day, 1),
+  ArrowUp: (day) => addDays(day, -7),
+  ArrowDown: (day) => addDays(day, 7),
+  PageUp: (day) => addMonths(day, -1),
+  PageDown: (day) => addMonths(day, 1),
+};
 
 interface MonthProps extends Pick<DayPickerProps, 'value' | 'onChoose'> {
   /** Days that stand on a tint, such as the week that is shown beside it. */
@@ -95,11 +110,11 @@ export function Month({ value, marked, current, onChoose }: MonthProps) {
     setDay(localDay(first));
   };
   const onKeyDown = (event: KeyboardEvent) => {
-    const step = STEPS[event.key];
-    if (step === undefined) return;
+    const step = KEYS[event.key];
+    if (!step) return;
     event.preventDefault();
     setMoved(true);
-    setDay(addDays(day, step));
+    setDay(step(day));
   };
   return (
     <div className={css.month}>

@@ -25,6 +25,15 @@ export function addDays(day: string, count: number): string {
   return localDay(date);
 }
 
+/** The same day of another month, or that month's last. */
+export function addMonths(day: string, count: number): string {
+  const end = startOfDay(`${day.slice(0, 7)}-01`);
+  end.setMonth(end.getMonth() + count + 1, 0);
+  const last = localDay(end);
+  const same = last.slice(0, 8) + day.slice(8);
+  return same < last ? same : last;
+}
+
 /** Names the days around today, and the year of those that are far away. */
 export function dayText(day: string, now: Date, { t, date }: Pick<Texts, 't' | 'date'>): string {
   const start = startOfDay(day);

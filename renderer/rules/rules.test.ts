@@ -8,7 +8,7 @@ import { achievementText, mayCelebrate } from './achievements.ts';
 import { runnerApprovalRowText } from './automations.ts';
 import { meetingAsCalendarEvent } from './calendar.ts';
 import { answerQuestion, chatOriginChip, lastAssistantText } from './chats.ts';
-import { addDays, dayText } from './days.ts';
+import { addDays, addMonths, dayText } from './days.ts';
 import { durationText } from './durations.ts';
 import { isWordOrPowerPointFile, visualColumnWidth } from './files.ts';
 import { followUpSteps } from './follow-ups.ts';
@@ -258,6 +258,8 @@ test('small ones: documents, columns, origins, days', () => {
   expect(chatOriginChip('home', 'email')).toBeNull();
   // The clock changes on this night.
   expect(addDays('2026-10-03', 1)).toBe('2026-10-04');
+  expect(addMonths('2026-12-31', 2)).toBe('2027-02-28');
+  expect(addMonths('2027-01-15', -1)).toBe('2026-12-15');
   expect(dayText('2026-10-05', new Date('2026-10-04T01:00:00'), { t, date })).toBe('Tomorrow');
   expect(dayText('2026-10-03', new Date('2026-10-04T23:59:00'), { t, date })).toBe('Yesterday');
 });

@@ -5,9 +5,12 @@ import { PersonMark } from '../../parts/marks.tsx';
 import { StatusIcon } from '../../parts/status.tsx';
 import { dayText, localDay } from '../../rules/days.ts';
 import css from './step-list.module.css';
-import { stepGroup, type Step } from './steps.ts';
+import { shownStep, stepGroup, type Step } from './steps.ts';
 
-type Listed = Pick<Step, 'id' | 'title' | 'status' | 'execution' | 'runStatus' | 'dueOn' | 'owner'>;
+type Listed = Pick<
+  Step,
+  'id' | 'title' | 'status' | 'execution' | 'runStatus' | 'skippedAt' | 'dueOn' | 'owner'
+>;
 
 interface StepListProps {
   readonly steps: readonly Listed[];
@@ -24,15 +27,16 @@ export function StepList({ steps, onOpen }: StepListProps) {
     <ul className={css.steps}>
       {steps.map((step) => {
         const { id, title, dueOn, owner } = step;
-        const group = stepGroup(step);
+        const isDone = stepGroup(step) === 'done';
+        const { status, label } = shownStep(step);
         return (
           <li key={id}>
             <button type="button" data-step onClick={() => onOpen(id)}>
-              <StatusIcon status={group} label={t(`tasks.groups.${group}`)} />
-              <span className={classes(css.title, group === 'done' && css.done)} title={title}>
+              <StatusIcon status={status} label={t(label)} />
+              <span className={classes(css.title, isDone && css.done)} title={title}>
                 {title}
               </span>
-              {dueOn && group !== 'done' && (
+              {dueOn && !isDone && (
                 <span className={classes(css.due, dueOn < today && css.late)}>
                   {dayText(dueOn, now, texts)}
                 </span>

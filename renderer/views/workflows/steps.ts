@@ -1,6 +1,6 @@
 import type { ValueOf } from '../../data/readings.ts';
 import type { StatusGroup } from '../../parts/status.tsx';
-import { taskStatusGroup } from '../../rules/tasks.ts';
+import { shownStatus, taskStatusGroup } from '../../rules/tasks.ts';
 
 export type Workflow = ValueOf<'workflows.load'>;
 export type Step = Workflow['nodes'][number];
@@ -11,6 +11,13 @@ type Standing = Pick<Step, 'status' | 'execution' | 'runStatus'>;
 
 export function stepGroup({ status, execution, runStatus }: Standing): StatusGroup {
   return taskStatusGroup(status, execution !== 'user' && AT_WORK.includes(runStatus));
+}
+
+/** What a step's icon and its label show. A skipped step counts as done, but nobody did it. */
+export function shownStep(step: Standing & Pick<Step, 'skippedAt'>): ReturnType<typeof shownStatus> {
+  return step.skippedAt
+    ? { status: 'cancelled', label: 'tasks.cards.skipped' }
+    : shownStatus(step.status, stepGroup(step));
 }
 
 const URGENCY: readonly StatusGroup[] = [

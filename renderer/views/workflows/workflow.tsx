@@ -19,7 +19,7 @@ import { withoutItem } from '../../rules/tasks.ts';
 import { BOARD_KEY, type ChosenBoard } from '../boards/choices.ts';
 import { boardFaultText } from '../boards/faults.ts';
 import { TaskPanel } from '../tasks/panel.tsx';
-import { stepGroup, type Step } from './steps.ts';
+import { shownStep, stepGroup, type Step } from './steps.ts';
 import { useFlow } from './use-flow.ts';
 import { WorkflowMenu, useWorkflowEnding } from './workflow-menu.tsx';
 
@@ -138,15 +138,14 @@ function CurrentProject({ taskId }: { readonly taskId: string }) {
 }
 
 function faceOf(step: Step, item: string, t: Translate): TaskFace {
-  const group = stepGroup(step);
-  const label = t(`tasks.groups.${group}`);
+  const { status, label } = shownStep(step);
   return {
     name: withoutItem(step.title, item),
-    look: group === 'done' ? 'done' : undefined,
+    look: stepGroup(step) === 'done' ? 'done' : undefined,
     state: (
       <>
-        <StatusIcon status={group} size={14} label={label} />
-        <span aria-hidden="true">{label}</span>
+        <StatusIcon status={status} size={14} label={t(label)} />
+        <span aria-hidden="true">{t(label)}</span>
         <PersonMark person={step.owner} size={18} />
       </>
     ),

@@ -9,7 +9,7 @@ import { StatusIcon } from '../../../parts/status.tsx';
 import { momentText } from '../../../rules/days.ts';
 import { useChatTargets } from '../../chats/conversation/targets.ts';
 import { useTaskChats } from '../../tasks/agent/use-task-chats.ts';
-import { stepGroup, type Step, type Workflow } from '../../workflows/steps.ts';
+import { shownStep, type Step, type Workflow } from '../../workflows/steps.ts';
 import { toChapters, type Run, type Stage } from './chapters.ts';
 import { TimelineChat } from './chat.tsx';
 import css from './timeline.module.css';
@@ -63,11 +63,11 @@ export default function ItemTimeline({ workflow, stages }: ItemTimelineProps) {
 function RunLine({ step }: { readonly step: Step }) {
   const texts = useTexts();
   const now = useNow();
-  const group = stepGroup(step);
+  const { status, label } = shownStep(step);
   const ended = step.completedAt && momentText(new Date(step.completedAt), now, texts);
   return (
     <p className={css.runLine}>
-      <StatusIcon status={group} label={texts.t(`tasks.groups.${group}`)} />
+      <StatusIcon status={status} label={texts.t(label)} />
       <b>{step.title}</b>
       <small>{[step.owner.name, ended].filter(Boolean).join(' · ')}</small>
     </p>

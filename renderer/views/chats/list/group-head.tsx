@@ -14,10 +14,12 @@ import {
 import { useState } from 'react';
 import {
   MAX_PINNED_HARNESS_WORKSPACES,
+  PRIVATE_PROJECT_FOLDER,
   type HarnessWorkspace,
 } from '../../../../main/contracts/harness/workspaces.ts';
 import { useCell } from '../../../data/cell.ts';
 import { useTexts } from '../../../i18n/context.tsx';
+import type { Translate } from '../../../i18n/texts.ts';
 import { IconButton } from '../../../parts/button.tsx';
 import { Confirmation } from '../../../parts/dialog.tsx';
 import { Attention } from '../../../parts/marks.tsx';
@@ -31,6 +33,11 @@ import type { Result } from '../state/relay.ts';
 import { MAX_WORKSPACE_NAME_LENGTH } from '../state/workspaces.ts';
 import css from './list.module.css';
 import { withExpanded, type GroupRow } from './rows.ts';
+
+/** The folder of the Private project has the same name on every computer, so it is shown in the member's language. */
+function shownName({ displayName }: HarnessWorkspace, t: Translate): string {
+  return displayName === PRIVATE_PROJECT_FOLDER ? t('projects.private') : displayName;
+}
 
 interface GroupHeadProps {
   readonly row: GroupRow;
@@ -52,7 +59,7 @@ export function GroupHead({ row: { group, expanded }, waiting, tabIndex }: Group
     );
   }
   const workspace = group === 'general' ? null : group;
-  const name = workspace?.displayName ?? t('chats.list.general');
+  const name = workspace ? shownName(workspace, t) : t('chats.list.general');
   const missing = (workspace?.availability ?? 'ready') !== 'ready';
   return (
     <div className={css.head}>
@@ -110,7 +117,7 @@ function WorkspaceMenu({
   const place = peers.findIndex(({ id }) => id === workspace.id);
   const noMorePins = !pinned && all.length - peers.length >= MAX_PINNED_HARNESS_WORKSPACES;
   const refusal = (result: Result<unknown>) => (result.ok ? null : t(failureKey(result.code)));
-  const label = t('chats.workspace.menu', { name: workspace.displayName });
+  const label = t('chats.workspace.menu', { name: shownName(workspace, t) });
   const close = async () => {
     const closed = await workspaces.close(workspace);
     if (closed.ok && newChat.workspace.get() === workspace.id) newChat.placeIn(null);
@@ -176,7 +183,7 @@ function WorkspaceMenu({
       )}
       {dialog === 'close' && (
         <Confirmation
-          title={t('chats.workspace.closeTitle', { name: workspace.displayName })}
+          title={t('chats.workspace.closeTitle', { name: shownName(workspace, t) })}
           text={t('chats.workspace.closeText')}
           action={t('chats.workspace.close')}
           onConfirm={close}
