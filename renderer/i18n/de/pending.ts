@@ -13,4 +13,5 @@ export const pending: Translation<typeof source> = {
   empty: 'Nichts wartet auf Sie',
   emptyText: 'Fragen, Prüfungen und Freigaben erscheinen hier.',
   allTasks: 'Alle Aufgaben ansehen',
+  showEach: 'Einzeln zeigen',
 };

@@ -10,4 +10,5 @@ export const pending = {
   empty: 'Nothing is waiting for you',
   emptyText: 'Questions, reviews and approvals land here.',
   allTasks: 'See all tasks',
+  showEach: 'Show each',
 } as const;

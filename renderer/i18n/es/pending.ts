@@ -13,4 +13,5 @@ export const pending: Translation<typeof source> = {
   empty: 'Nada te espera',
   emptyText: 'Aquí llegan las preguntas, revisiones y aprobaciones.',
   allTasks: 'Ver todas las tareas',
+  showEach: 'Ver cada una',
 };

@@ -13,4 +13,5 @@ export const pending: Translation<typeof source> = {
   empty: 'Rien ne vous attend',
   emptyText: 'Les questions, relectures et approbations arrivent ici.',
   allTasks: 'Voir toutes les tâches',
+  showEach: 'Tout afficher',
 };

@@ -13,4 +13,5 @@ export const pending: Translation<typeof source> = {
   empty: 'Niets wacht op jou',
   emptyText: 'Vragen, beoordelingen en goedkeuringen komen hier.',
   allTasks: 'Alle taken bekijken',
+  showEach: 'Alle tonen',
 };

@@ -13,4 +13,5 @@ export const pending: Translation<typeof source> = {
   empty: 'Nada espera por si',
   emptyText: 'As perguntas, revisões e aprovações chegam aqui.',
   allTasks: 'Ver todas as tarefas',
+  showEach: 'Ver cada uma',
 };

@@ -1,5 +1,5 @@
 import { Gift } from 'lucide-react';
-import { useEffect, useRef } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useAccount } from '../../app/account.tsx';
 import { OfflineNotice } from '../../app/offline.tsx';
 import { useNavigation } from '../../app/route.tsx';
@@ -24,7 +24,7 @@ import type { Task } from '../tasks/task.ts';
 import { useTaskPanel } from '../tasks/use-task-panel.tsx';
 import { Answer } from './answer.tsx';
 import { ChatRow } from './chat-row.tsx';
-import { WAITING, WAITING_GROUPS, waitingTasks } from './waiting.ts';
+import { sharedRow, WAITING, WAITING_GROUPS, waitingTasks } from './waiting.ts';
 
 export default function Pending() {
   const { t } = useTexts();
@@ -59,11 +59,18 @@ export default function Pending() {
       ),
     })),
   };
+  const [spread, setSpread] = useState<ReadonlySet<string>>(() => new Set());
+  const onSpread = (task: Task) => {
+    setSpread((current) => new Set(current).add(sharedRow(task)));
+    // The button goes with the shared row.
+    list.current?.focus();
+  };
   const groups = WAITING_GROUPS.map((id) => ({
     id,
     label: t(`pending.groups.${id}`),
     others: others[id] ?? [],
-    ...waitingTasks(states, id, userId),
+    ...waitingTasks(states, id, userId, spread),
+    onSpread,
   })).filter((group) => group.tasks.length + group.others.length > 0);
   // What waits longest is on the last page.
   useEffect(() => {
@@ -87,7 +94,11 @@ export default function Pending() {
       onEnter={panel.enter}
       onEscape={panel.close}
       action={(task) =>
-        task.status === 'not_started' && task.assignmentStatus !== 'pending' ? (
+        groups.some(({ equal }) => (equal.get(task.id) ?? 1) > 1) ? (
+          <Button small onClick={() => onSpread(task)}>
+            {t('pending.showEach')}
+          </Button>
+        ) : task.status === 'not_started' && task.assignmentStatus !== 'pending' ? (
           <Begin task={task} onOpen={panel.open} />
         ) : (
           <Answer task={task} onOpen={panel.open} />

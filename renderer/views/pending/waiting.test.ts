@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { SectionState } from '../tasks/sections.ts';
 import type { Task } from '../tasks/task.ts';
-import { waitingTasks } from './waiting.ts';
+import { sharedRow, waitingTasks } from './waiting.ts';
 
 const step = (id: string, item: string, changes: Partial<Task> = {}) =>
   ({
@@ -37,4 +37,6 @@ test("a member's turn are the own steps that can begin, with equal ones of a boa
     ['other-board', 1],
     ['no-board', 1],
   ]);
+  const spread = waitingTasks(states, 'turns', 'me', new Set(rows.map(sharedRow)));
+  expect(spread.tasks.map(({ id }) => id)).toEqual(['first', 'equal', 'other-board', 'no-board']);
 });

@@ -40,16 +40,19 @@ interface WaitingTasks {
 
 const SECTION_OF: Readonly<Partial<Record<WaitingGroup, string>>> = { turns: 'turns', shares: 'received' };
 const ALL_DIFFERENT: ReadonlyMap<string, number> = new Map();
+const NONE: ReadonlySet<string> = new Set();
 
 export function waitingTasks(
   states: readonly SectionState[],
   group: WaitingGroup,
   userId: string,
+  /** The shared rows whose steps are listed one by one, by their `sharedRow`. */
+  spread = NONE,
 ): WaitingTasks {
   const section = states.find(({ id }) => id === (SECTION_OF[group] ?? 'alerts'));
   const tasks = (section?.tasks ?? []).filter((task) => groupOf(task, userId) === group);
   // These come in the order in which they are due.
-  if (group === 'turns') return sharedRows(tasks);
+  if (group === 'turns') return sharedRows(tasks, spread);
   // The other lists come newest first; who waits longest is served first.
   return { tasks: tasks.toReversed(), equal: ALL_DIFFERENT };
 }
@@ -69,12 +72,16 @@ function isTurnOf(task: Task, userId: string): boolean {
   );
 }
 
-function sharedRows(tasks: readonly Task[]): WaitingTasks {
-  const rows = Map.groupBy(
-    tasks,
-    ({ id, workflowBoard, projectId, templateFamilyId, title, workflowTitle }) =>
-      workflowBoard ? [projectId, templateFamilyId, withoutItem(title, workflowTitle ?? '')].join('\n') : id,
-  );
+/** What equal steps of one board have in common. */
+export function sharedRow(task: Task): string {
+  const { id, workflowBoard, projectId, templateFamilyId, title, workflowTitle } = task;
+  return workflowBoard
+    ? [projectId, templateFamilyId, withoutItem(title, workflowTitle ?? '')].join('\n')
+    : id;
+}
+
+function sharedRows(tasks: readonly Task[], spread: ReadonlySet<string>): WaitingTasks {
+  const rows = Map.groupBy(tasks, (task) => (spread.has(sharedRow(task)) ? task.id : sharedRow(task)));
   const firsts = [...rows.values()].flatMap((row) => (row[0] ? [[row[0], row.length] as const] : []));
   return {
     tasks: firsts.map(([task]) => task),

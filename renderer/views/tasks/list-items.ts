@@ -16,6 +16,8 @@ export interface TaskGroup {
   readonly others?: readonly OtherItem[];
   /** How many equal tasks the row of a task stands for, if more than one. */
   readonly equal?: ReadonlyMap<string, number>;
+  /** Gives each task that shares this one's row a row of its own. */
+  readonly onSpread?: (task: Task) => void;
   /** There are further tasks, which are read when the end of the group shows. */
   readonly more?: 'waiting' | 'failed' | null;
   readonly onMore?: () => void;
@@ -46,4 +48,8 @@ export function itemsOf(group: TaskGroup): readonly ListItem[] {
 /** Whether the arrow keys stop there. */
 export function isStop({ kind, group }: ListItem): boolean {
   return kind === 'task' || kind === 'other' || (kind === 'head' && group.onFold !== undefined);
+}
+
+export function standsForSeveral({ group, task }: Extract<ListItem, { readonly kind: 'task' }>): boolean {
+  return (group.equal?.get(task.id) ?? 1) > 1;
 }

@@ -12,7 +12,7 @@ import { Virtualizer } from 'virtua';
 import { useTexts } from '../../i18n/context.tsx';
 import { LinkButton } from '../../parts/button.tsx';
 import { classes } from '../../parts/classes.ts';
-import { itemsOf, type TaskGroup } from './list-items.ts';
+import { itemsOf, standsForSeveral, type TaskGroup } from './list-items.ts';
 import css from './list.module.css';
 import { TaskRow } from './row.tsx';
 import type { Task } from './task.ts';
@@ -81,7 +81,11 @@ export function TaskList({
                 tabIndex={index === active ? 0 : -1}
                 action={action?.(item.task)}
                 quick={quick && (() => quick(item.task))}
-                onOpen={() => (item.task.id === openId ? onEnter() : onOpen(item.task))}
+                onOpen={() => {
+                  if (standsForSeveral(item)) item.group.onSpread?.(item.task);
+                  else if (item.task.id === openId) onEnter();
+                  else onOpen(item.task);
+                }}
               />
             ) : item.kind === 'other' ? (
               item.other.show(index === active ? 0 : -1)

@@ -44,7 +44,7 @@ export function TaskRow({
   const workflow = `${id}workflow`;
   const due = `${id}due`;
   const group = statusGroup(task);
-  const shown = shownStatus(task.status, group);
+  const shown = shownStatus(task.status, group, task.skippedAt);
   const project = useTaskProject(task);
   // A project's own page need not repeat its name in every row.
   const isOwnPage = useNavigation().route.projectId === project?.id;
@@ -71,6 +71,7 @@ export function TaskRow({
         tabIndex={tabIndex}
         data-row
         aria-current={open || undefined}
+        aria-expanded={equal > 1 ? false : undefined}
         aria-describedby={`${workflow} ${due}`}
         className={classes(shared.opener, css.main)}
         onClick={onOpen}
