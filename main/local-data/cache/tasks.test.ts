@@ -11,7 +11,7 @@ const TASKS: Readonly<Record<string, object>> = {
   soon: { due_on: '2026-01-02', status: 'in_progress', owner_id: other, reviewer_id: me },
   someday: { title: 'Über uns', workflow_id: 'open' },
   closed: { due_on: '2026-01-01', workflow_id: 'archived', priority: 'low' },
-  waiting: { due_on: '2026-01-01', status: 'waiting' },
+  waiting: { due_on: '2026-01-01', status: 'waiting', title: 'A slow task' },
   gave_up: { due_on: '2026-01-01', status: 'error', execution_error: 'retry_exhausted' },
   done: { status: 'completed', project_id: other },
   shelved: { archived_at: now, status: 'completed' },
@@ -68,6 +68,8 @@ test.each<[string, Partial<TaskQuery>, readonly string[]]>([
   ['with a sigma at the end', { search: 'ΚΟΣ' }, ['mine']],
   ['with plain text', { search: 'TASK', statuses: ['waiting'] }, ['waiting']],
   ['with a sign that patterns know', { search: '%' }, []],
+  ['with the name of their workflow', { search: 'été' }, ['someday']],
+  ['with a word of their workflow or their own', { search: 'LOW' }, ['closed', 'waiting']],
   ['of a named workflow', { workflowSearch: 'été' }, ['someday']],
   ['of a workflow or none', { workflowSearch: 'flow', statuses: ['not_started'] }, ['closed', 'mine']],
 ])('tasks %s', (_, query, expected) => {

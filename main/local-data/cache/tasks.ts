@@ -7,6 +7,7 @@ import {
 import { foldCase } from '../../contracts/values/text.ts';
 import { isRealDate } from '../../contracts/values/times.ts';
 import type { SqliteConnection, SqliteParameters } from '../sqlite/connection.ts';
+import { expectSqliteString } from '../sqlite/row-readers.ts';
 import {
   currentTaskPredicate,
   notRetriesUsedUpPredicate,
@@ -27,7 +28,7 @@ import {
 } from './task-indexes.ts';
 import { assertProductPage, productRows } from './reads.ts';
 import type { CacheRecordView } from './records.ts';
-import type { CacheStore } from './store.ts';
+import { activeStorage, type CacheStore } from './store.ts';
 import { FOLD_CASE, foldFunction } from './text-search.ts';
 
 /** The last task of a page: its due date in the "due" order, its time of change in the "updated" order. */
@@ -100,12 +101,12 @@ export function listTaskRecords(store: CacheStore, query: TaskQuery): TaskRecord
   const payload = taskPayload(store, query.scope);
   const index = payload === STORED_PAYLOAD ? taskIndex(query) : undefined;
   const filters = [
-    plainTextFilter(payload, query),
+    searchFilter(store, payload, query),
     ...taskFilters(payload, query),
     index === OPEN_TASKS_INDEX ? { sql: openTask(payload) } : null,
     index === PRIMARY_KEY_INDEX ? { sql: `r.record_id IN (${involvedTaskIds()})` } : null,
     index === ARCHIVED_INDEX ? { sql: archivedTask(payload) } : null,
-    ...searchFilters(payload, query),
+    workflowSearchFilter(payload, query),
     query.order === 'due' ? afterDue(payload, query.after) : afterUpdated(query.after),
   ].filter((filter) => filter !== null);
   const order =
@@ -224,42 +225,63 @@ function lifecycleFilter(payload: string, { archived, orArchived, statuses }: Ta
   };
 }
 
-/**
- * Passes over most tasks without looking into their JSON: what is searched for must stand somewhere in its text. Only
- * the longest part that JSON and both ways to lower case leave alone can be looked for so.
- */
-function plainTextFilter(payload: string, { search }: TaskQuery): Filter | null {
-  const parts = foldCase(search.trim()).match(/[ !#-[\]-hjl-~]+/g) ?? [];
-  const [plainText] = parts.toSorted((left, right) => right.length - left.length);
-  return plainText === undefined
-    ? null
-    : { sql: `instr(lower(${payload}), @plainText) > 0`, parameters: { plainText } };
-}
-
-function searchFilters(payload: string, query: TaskQuery): readonly (Filter | null)[] {
-  const search = foldCase(query.search.trim());
-  const workflowSearch = foldCase(query.workflowSearch.trim());
+/** The search stands in the texts of the task, or in the name of its workflow. */
+function searchFilter(
+  store: CacheStore,
+  payload: string,
+  { scope, search: typed }: TaskQuery,
+): Filter | null {
+  const search = foldCase(typed.trim());
+  if (search === '') return null;
+  const plainText = plainPart(search);
+  const holds = (record: string, text: string) => {
+    const exactly = `instr(${foldFunction(search)}(${text}), @search) > 0`;
+    return plainText === undefined ? exactly : `instr(lower(${record}), @plainText) > 0 AND ${exactly}`;
+  };
   const text = ['title', 'description', 'instructions']
     .map((name) => `COALESCE(${payloadField(payload, name)}, '')`)
     .join(' || char(10) || ');
+  const parameters = { search, ...(plainText !== undefined && { plainText }) };
+  // Asked once and not for each task, and nearly always without a result.
+  const workflows = store.connection
+    .all(
+      `SELECT record_id FROM cache_records WHERE generation_id = @storageId AND collection = 'workflows'
+       AND ${holds('payload_json', `COALESCE(${payloadField('payload_json', 'title')}, '')`)}`,
+      { ...parameters, storageId: activeStorage(store, scope)?.storageId ?? null },
+    )
+    .map((row) => expectSqliteString(row, 'record_id'));
+  if (workflows.length === 0) return { sql: holds(payload, text), parameters };
+  const inNamed = `${payloadField(payload, 'workflow_id')} IN (SELECT value FROM json_each(@workflows))`;
+  return {
+    sql: `(${holds(payload, text)} OR ${inNamed})`,
+    parameters: { ...parameters, workflows: JSON.stringify(workflows) },
+  };
+}
+
+/**
+ * What a record that is searched for must hold somewhere in its JSON, so that most need no look into it. Only the
+ * longest part that JSON and both ways to lower case leave alone can be looked for so.
+ */
+function plainPart(foldedSearch: string): string | undefined {
+  const parts = foldedSearch.match(/[ !#-[\]-hjl-~]+/g) ?? [];
+  return parts.toSorted((left, right) => right.length - left.length)[0];
+}
+
+function workflowSearchFilter(payload: string, query: TaskQuery): Filter | null {
+  const workflowSearch = foldCase(query.workflowSearch.trim());
   const workflowId = payloadField(payload, 'workflow_id');
-  return [
-    search === ''
-      ? null
-      : { sql: `instr(${foldFunction(search)}(${text}), @search) > 0`, parameters: { search } },
-    workflowSearch === ''
-      ? null
-      : {
-          sql: `CASE WHEN ${workflowId} IS NULL THEN instr('no workflow', @workflowSearch) > 0 ELSE EXISTS (
+  return workflowSearch === ''
+    ? null
+    : {
+        sql: `CASE WHEN ${workflowId} IS NULL THEN instr('no workflow', @workflowSearch) > 0 ELSE EXISTS (
             SELECT 1 FROM cache_records AS named
             WHERE named.generation_id = r.generation_id AND named.collection = 'workflows'
               AND named.record_id = ${workflowId} AND named.organization_id = @organizationId
               AND instr(${foldFunction(workflowSearch)}(
                 COALESCE(${payloadField('named.payload_json', 'title')}, '')), @workflowSearch) > 0
           ) END`,
-          parameters: { workflowSearch },
-        },
-  ];
+        parameters: { workflowSearch },
+      };
 }
 
 function afterDue(payload: string, after: TaskCursor | null): Filter | null {
