@@ -21,11 +21,13 @@ export function taskStatusGroup(status: string, agentWorks: boolean): StatusGrou
   return GROUPS.get(status) ?? 'not_started';
 }
 
-/** The status that a task's icon and its label show. */
+/** The status that a task's icon and its label show. A skipped task counts as done, but nobody did it. */
 export function shownStatus(
   status: string,
   group: StatusGroup,
+  skippedAt?: string,
 ): { readonly status: ShownStatus; readonly label: PlainTextKey } {
+  if (skippedAt !== undefined) return { status: 'cancelled', label: 'tasks.cards.skipped' };
   return status === 'cancelled'
     ? { status, label: 'tasks.cancelled' }
     : { status: group, label: `tasks.groups.${group}` };

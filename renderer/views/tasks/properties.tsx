@@ -172,7 +172,7 @@ export function Properties({ task, changes, pending }: PropertiesProps) {
 
 function StatusProperty({ task }: { readonly task: Task }) {
   const { t } = useTexts();
-  const shown = shownStatus(task.status, statusGroup(task));
+  const shown = shownStatus(task.status, statusGroup(task), task.skippedAt);
   const label = t(shown.label);
   return (
     <div className={classes(css.property, css.wide)}>
