@@ -103,6 +103,7 @@ export const templates: Translation<typeof source> = {
     later: 'Später',
   },
   dueAfter: 'Tage nach dem Start',
+  afterStart: 'nach dem Start',
   dayKinds: { business: 'Arbeitstage', calendar: 'Kalendertage' },
   days: 'Nach Tagen',
   dueIn: {

@@ -99,6 +99,7 @@ export const templates = {
     later: 'Later',
   },
   dueAfter: 'Days after the start',
+  afterStart: 'after the start',
   dayKinds: { business: 'Working days', calendar: 'Calendar days' },
   days: 'After days',
   dueIn: {

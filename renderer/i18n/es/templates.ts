@@ -103,6 +103,7 @@ export const templates: Translation<typeof source> = {
     later: 'Más tarde',
   },
   dueAfter: 'Días tras el inicio',
+  afterStart: 'tras el inicio',
   dayKinds: { business: 'Días laborables', calendar: 'Días naturales' },
   days: 'Tras días',
   dueIn: {

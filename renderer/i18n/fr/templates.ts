@@ -102,6 +102,7 @@ export const templates: Translation<typeof source> = {
     later: 'Plus tard',
   },
   dueAfter: 'Jours après le début',
+  afterStart: 'après le début',
   dayKinds: { business: 'Jours ouvrés', calendar: 'Jours calendaires' },
   days: 'Après … jours',
   dueIn: {

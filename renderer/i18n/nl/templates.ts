@@ -102,6 +102,7 @@ export const templates: Translation<typeof source> = {
     later: 'Later',
   },
   dueAfter: 'Dagen na de start',
+  afterStart: 'na de start',
   dayKinds: { business: 'Werkdagen', calendar: 'Kalenderdagen' },
   days: 'Na dagen',
   dueIn: {

@@ -102,6 +102,7 @@ export const templates: Translation<typeof source> = {
     later: 'Mais tarde',
   },
   dueAfter: 'Dias após o início',
+  afterStart: 'após o início',
   dayKinds: { business: 'Dias úteis', calendar: 'Dias de calendário' },
   days: 'Após dias',
   dueIn: {

@@ -213,7 +213,7 @@ function TemplateChoice({ chosen, onChoose }: TemplateChoiceProps) {
       <Select
         label={t('automations.template')}
         value={chosen?.id ?? t('automations.form.chooseTemplate')}
-        options={Array.from(names, ([value, label]) => ({ value, label }))}
+        options={Array.from(names, ([{ id: value }, label]) => ({ value, label }))}
         onChange={(id) => onChoose(templates.find((template) => template.id === id))}
       />
     </div>

@@ -1,5 +1,7 @@
 import type { WorkflowEntityIcon } from '../../../main/contracts/boards/elements.ts';
 import { useReading } from '../../data/context.tsx';
+import { distinctNames } from '../library/items.ts';
+import { useOrigins } from '../library/origins.ts';
 import { itemRequest } from './requests.ts';
 
 /** Under which the chosen board is kept. */
@@ -37,6 +39,7 @@ export function useBoardChoices(projectId: string | undefined) {
     componentType: 'workflow_template',
     page: { cursor: null, limit: MOST },
   });
+  const originOf = useOrigins();
   const boards = (used.value?.catalogue ?? []).flatMap((entry): readonly BoardChoice[] => {
     const { pipeline, templateBranchId, title: name } = entry;
     // A board whose template the backend keeps back still has its items, and goes by their title.
@@ -54,8 +57,18 @@ export function useBoardChoices(projectId: string | undefined) {
       ? [{ branchId: id, title, icon: entityIcon, entity: null, used: false }]
       : [],
   );
+  const choices = [...boards, ...unused];
+  const items = new Map(templates.value?.items.map((item) => [item.id, item]));
+  const names = distinctNames(
+    choices,
+    ({ title }) => title,
+    ({ branchId }) => {
+      const item = items.get(branchId);
+      return item && originOf(item);
+    },
+  );
   return {
-    choices: [...boards, ...unused],
+    choices: choices.map((choice) => ({ ...choice, title: names.get(choice) ?? choice.title })),
     read: used.value !== undefined && (templates.value !== undefined || templates.fault !== null),
     // Without a connection the library still knows the boards.
     fault: used.fault && (templates.fault ?? (unused.length === 0 ? used.fault : null)),

@@ -63,17 +63,18 @@ export function shelfLines(
   });
 }
 
-/** The names in a list to choose from, by id. Equal ones also say whose they are. */
-export function distinctNames(
-  items: readonly LibraryItem[],
-  nameOf: (item: LibraryItem) => string,
-  originOf: (item: LibraryItem) => string,
-): ReadonlyMap<string, string> {
+/** The names in a list to choose from. Equal ones also say whose they are, as far as that is known. */
+export function distinctNames<Item>(
+  items: readonly Item[],
+  nameOf: (item: Item) => string,
+  originOf: (item: Item) => string | undefined,
+): ReadonlyMap<Item, string> {
   const equal = Map.groupBy(items, nameOf);
   return new Map(
     items.map((item) => {
       const name = nameOf(item);
-      return [item.id, equal.get(name)?.length === 1 ? name : `${name} · ${originOf(item)}`];
+      const origin = equal.get(name)?.length === 1 ? undefined : originOf(item);
+      return [item, origin === undefined ? name : `${name} · ${origin}`];
     }),
   );
 }

@@ -2,7 +2,6 @@ import { memo, useId, useState, type ReactNode } from 'react';
 import { EXECUTION_TYPES } from '../../../main/contracts/work-items/records.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Switcher } from '../../parts/choices.tsx';
-import { classes } from '../../parts/classes.ts';
 import { TextField } from '../../parts/field.tsx';
 import { TimeField } from '../../parts/time-field.tsx';
 import { Select } from '../../parts/menu.tsx';
@@ -150,22 +149,15 @@ const DueAfter = memo(function DueAfter({ setup, onChange }: SetupProps) {
   const change = (changed: Partial<typeof deadline>) =>
     onChange({ agentConfiguration: withDeadline(setup, { ...deadline, ...changed }) });
   return (
-    <div className={css.field}>
-      <span>{t('tasks.due')}</span>
-      <div className={classes(css.delay, css.dueAfter)}>
-        <DaysField
-          label={t('templates.dueAfter')}
-          value={deadline.days}
-
-          onChange={(days) => change({ days })}
-        />
-        <Select
-          label={t('tasks.due')}
-          value={deadline.day_kind}
-          options={DAY_KINDS.map((value) => ({ value, label: t(`templates.dayKinds.${value}`) }))}
-          onChange={(kind) => change({ day_kind: kind })}
-        />
-      </div>
+    <div className={css.delay}>
+      <DaysField label={t('tasks.due')} value={deadline.days} onChange={(days) => change({ days })} />
+      <Select
+        label={t('templates.dueAfter')}
+        value={deadline.day_kind}
+        options={DAY_KINDS.map((value) => ({ value, label: t(`templates.dayKinds.${value}`) }))}
+        onChange={(kind) => change({ day_kind: kind })}
+      />
+      <span>{t('templates.afterStart')}</span>
     </div>
   );
 });

@@ -49,7 +49,7 @@ export function StartFromTemplate({ filled = false }: { readonly filled?: boolea
             off={offline}
             onSelect={() => setChosen(template)}
           >
-            {names.get(template.id)}
+            {names.get(template)}
           </MenuItem>
         ))}
         {templates.length > 0 && <MenuLine />}
