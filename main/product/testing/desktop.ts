@@ -8,6 +8,7 @@ import { dispatchDesktopProductRequest } from '../../contracts/product-api/dispa
 import { parseDesktopProductRequest } from '../../contracts/product-api/requests.ts';
 import { DesktopLocalDataRuntime } from '../../local-data/runtime.ts';
 import type { HttpFetch } from '../../support/response-body.ts';
+import { sleep } from '../../support/wait.ts';
 import { createProductApplication, type ProductApplicationOptions } from '../application.ts';
 import { testCollaborators } from './collaborators.ts';
 
@@ -80,6 +81,8 @@ export async function signedInDesktop(
   await ask('auth.signInWithPassword', { email, password: backend.password });
   const { organizations } = await ask('auth.loadState', {});
   await ask('auth.selectOrganization', { organizationId: organizations[0].id });
+  // The organization opens before a long first load has ended.
+  while (/activating|refreshing/.test(localData.snapshot.phase)) await sleep(20);
   const organizationId: string = organizations[0].id;
   return {
     ask,
