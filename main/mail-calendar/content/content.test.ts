@@ -19,7 +19,7 @@ describe('sanitising', () => {
       ['background: #1b2a49; color: #fff', 'background-color: #1b2a49; color: #fff'],
       [
         'background: url(https://a.example/x) no-repeat Navy; color: #fff',
-        'background-color: navy; color: #fff',
+        'background-color: Navy; color: #fff',
       ],
       [
         'background: linear-gradient(90deg, rgb(1, 2, 3), red); color: #fff',
@@ -42,7 +42,7 @@ describe('sanitising', () => {
     ],
     [
       '<b style="background: linear-gradient(red, rgb(1, 2, 3)) Gold">',
-      '<b style="background-color: gold"></b>',
+      '<b style="background-color: Gold"></b>',
     ],
     ['<svg><p>out</p></svg><math><mi><a href="https://a.example">in</a></mi></math>', '<p>out</p>'],
     ['<noscript><p title="</noscript><img src=x onerror=alert(1)>">', '"&gt;'],
@@ -86,6 +86,8 @@ describe('sanitising', () => {
       'formatting that is reopened for ever',
       () => `<p>${numbered(300, (index) => `<b title=${index}>`)}${'<p>x'.repeat(900_000)}`,
     ],
+    ['a background of addresses without end', () => `<b style="background: ${'url('.repeat(900_000)}">`],
+    ['a background of one endless word', () => `<b style="background: ${'a-'.repeat(1_900_000)}">`],
     [
       'a long style that is copied for ever',
       () => `<p><b style="${'a:b;'.repeat(500_000)}">${'<p>x'.repeat(400_000)}`,

@@ -17,8 +17,8 @@ const DISPLAY_VALUES = words('block inline inline-block none table table-cell ta
 const BACKGROUND_WORDS =
   words(`none transparent inherit initial unset revert important repeat repeat-x repeat-y no-repeat space round
   scroll fixed local left right top bottom center auto cover contain border-box padding-box content-box text to at circle
-  ellipse closest-side closest-corner farthest-side farthest-corner linear-gradient radial-gradient conic-gradient
-  repeating-linear-gradient repeating-radial-gradient repeating-conic-gradient image-set`);
+  ellipse closest-side closest-corner farthest-side farthest-corner`);
+const BACKGROUND_TOKENS = /#[\da-f]{3,8}\b|(?:rgb|hsl)a?\([\w\s.,%/]*\)|[\w-]*\(|[\w-]+|\)/gi;
 
 const DATA_IMAGE = /^data:image\/(?:png|gif|jpe?g|webp);base64,[A-Za-z0-9+/=\s]{1,700000}$/;
 const CONTENT_ID = /^cid:([!-~]{1,200})$/i;
@@ -72,11 +72,12 @@ function safeAttributes({ tagName, attrs }: HtmlElement): Map<string, string> {
 }
 
 function hasGround(safe: ReadonlyMap<string, string>): boolean {
-  return safe.has('bgcolor') || /(?:^|; )background-color: /.test(safe.get('style') ?? '');
+  return safe.has('bgcolor') || /(?:^|; )background-color: (?!transparent)/.test(safe.get('style') ?? '');
 }
 
 function setsPicture({ name, value }: HtmlElement['attrs'][number]): boolean {
-  return name === 'background' || (name === 'style' && /\bbackground(?:-image)?\s*:[^;]*\(/i.test(value));
+  if (name !== 'style') return name === 'background';
+  return value.split(';').some((one) => /^\s*background(?:-image)?\s*:/i.test(one) && one.includes('('));
 }
 
 /** It was chosen for a picture that is not there. */
@@ -136,15 +137,21 @@ function safeStyle(style: string): string | null {
 
 /** The colour of a background, or else the first one of its gradient. */
 function backgroundColor(value: string): string | null {
-  const pictures = /(?:url|[a-z-]*gradient)\s*\((?:[^()]|\([^()]*\))*\)/gi;
-  return firstColor(value.replace(pictures, ' ')) ?? firstColor(value);
-}
-
-function firstColor(value: string): string | null {
-  const shown = value.replace(/url\s*\([^)]*\)/gi, ' ');
-  const written = /#[\da-f]{3,8}\b|\b(?:rgb|hsl)a?\([\w\s.,%/]*\)/i.exec(shown)?.[0];
-  const named = shown.toLowerCase().match(/(?<![\w#-])[a-z][a-z-]*/g) ?? [];
-  return written ?? named.find((word) => !BACKGROUND_WORDS.has(word)) ?? null;
+  let [depth, inAddress] = [0, false];
+  let ofGradient: string | null = null;
+  for (const [token] of value.matchAll(BACKGROUND_TOKENS)) {
+    if (token === ')') {
+      if (!inAddress) depth -= 1;
+      inAddress = false;
+    } else if (inAddress) continue;
+    else if (/^url\b/i.test(token)) inAddress = true;
+    else if (token.endsWith('(')) depth += 1;
+    else if (/^#|\)$/.test(token) || (/^[a-z]/i.test(token) && !BACKGROUND_WORDS.has(token.toLowerCase()))) {
+      if (depth === 0) return token;
+      ofGradient ??= token;
+    }
+  }
+  return ofGradient;
 }
 
 function safeHref(value: string): string | null {
