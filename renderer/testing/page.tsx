@@ -62,8 +62,10 @@ export async function showPage(part: ReactNode, answers: Answers) {
         : INVALID_REQUEST,
   };
   const plans = {
-    request: async () =>
-      value(await (answers['plans.load']?.(undefined as never) ?? new Promise(() => undefined))),
+    async request() {
+      const load = answers['plans.load'] ?? (() => new Promise(() => undefined));
+      return value(await load(undefined as never));
+    },
     onChanged: () => () => undefined,
   };
   const desktop = { product, mail, plans, onRuntimeChanged: () => () => undefined } as unknown as DesktopApi;

@@ -8,6 +8,13 @@ import { buildForRoads } from '../../tooling/build.ts';
 export default async function buildOnce(): Promise<void> {
   await buildForRoads().catch(() => undefined);
   // Where this machine allows no sandbox, every command of an agent would wait for a member.
-  const gap = await commandSandbox({ kind: 'bubblewrap', privateFolder: tmpdir() }).gap();
+  const folder = tmpdir();
+  const sandbox = commandSandbox({
+    kind: 'bubblewrap',
+    privateFolder: folder,
+    application: [],
+    trash: folder,
+  });
+  const gap = await sandbox.gap();
   if (gap) process.env['OSTREL_BUBBLEWRAP'] ??= path.join(import.meta.dirname, 'open-sandbox.sh');
 }
