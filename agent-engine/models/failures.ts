@@ -12,7 +12,7 @@ const MAX_BODY_LENGTH = 8_192;
 const MAX_MESSAGE_LENGTH = 1_000;
 const KEPT_HEADER = /^(?:retry-after|x-ostrel-.+)$/i;
 const CONTEXT_OVERFLOW =
-  /context[ _](?:length|window|size)|prompt is too long|too many (?:input )?tokens|exceeds the maximum number of tokens/i;
+  /context[ _](?:length|window|size)|prompt is too long|too many (?:input )?tokens|exceeds the maximum number of tokens|request too large for model/i;
 
 export const ABORTED: EngineError = {
   name: 'MessageAbortedError',

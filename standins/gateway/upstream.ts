@@ -1,6 +1,7 @@
 // A real model behind the gateway: any server that speaks OpenAI's chat completions.
-import type { LanguageModelV4Message, LanguageModelV4StreamPart } from '@ai-sdk/provider';
+import type { APICallError, LanguageModelV4Message, LanguageModelV4StreamPart } from '@ai-sdk/provider';
 import { parseJson } from '../../main/contracts/values/json.ts';
+import { fieldsOf } from '../../main/contracts/values/records.ts';
 import type { Answer, Entry, Model, ModelRequest } from './exchange.ts';
 import { providerRefusal } from './refusals.ts';
 
@@ -30,7 +31,7 @@ export function readUpstream(
 
 export function upstreamModel({ url, name, key }: Upstream): Model {
   return async (request, signal) => {
-    const [{ createOpenAICompatible }, { APICallError }] = await Promise.all([
+    const [{ createOpenAICompatible }, { APICallError: CallError }] = await Promise.all([
       import('@ai-sdk/openai-compatible'),
       import('@ai-sdk/provider'),
     ]);
@@ -54,10 +55,12 @@ export function upstreamModel({ url, name, key }: Upstream): Model {
       });
       return piecesOf(stream);
     } catch (error) {
-      const { statusCode = 0, message = '', responseHeaders } = APICallError.isInstance(error) ? error : {};
-      if (statusCode < 400) throw providerRefusal(502, 'The model server could not be reached.');
+      const refused = CallError.isInstance(error) ? error : undefined;
+      const { statusCode = 0, responseHeaders } = refused ?? {};
+      if (!refused || statusCode < 400) throw providerRefusal(502, 'The model server could not be reached.');
       // A refusal of the key tends to quote it, or its first and last characters.
-      const said = statusCode === 401 || statusCode === 403 ? 'The model server refused the key.' : message;
+      const said =
+        statusCode === 401 || statusCode === 403 ? 'The model server refused the key.' : reasonOf(refused);
       const after = responseHeaders?.['retry-after'];
       throw providerRefusal(
         statusCode,
@@ -66,6 +69,12 @@ export function upstreamModel({ url, name, key }: Upstream): Model {
       );
     }
   };
+}
+
+/** Many local servers give their reason outside the object in which the client looks for it. */
+function reasonOf({ message, responseBody = '' }: APICallError): string {
+  const { error, message: reason } = fieldsOf(parseJson(responseBody));
+  return [error, reason].find((text) => typeof text === 'string') ?? message;
 }
 
 function promptOf({ system, entries }: ModelRequest): LanguageModelV4Message[] {
