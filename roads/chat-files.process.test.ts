@@ -99,7 +99,7 @@ test('a file that changed after it was chosen is not sent, and the text stays', 
   await attach(draft);
   await writeFile(draft, 'Second');
   await chat.say('And this one');
-  await tomas.page.find('StaticText', /If a file has changed or moved, remove it and add it again/);
+  await tomas.page.find('StaticText', /If a file has changed or moved, add it again/);
   expect(await chat.draft()).toBe('And this one');
   await tomas.page.click('button', 'Remove draft.txt');
   await attach(draft);

@@ -133,7 +133,8 @@ function toolOutput(state: EngineToolState): LanguageModelV4ToolResultOutput {
 function fileContent({ url, mime, filename = 'file' }: EngineFilePart, reader: Reader): UserContent {
   const name = JSON.stringify(filename);
   if (url.startsWith('file:')) return say(`The user attached ${name}, which is at ${localPath(url)}`);
-  const unreadable = (why: string) => say(`ERROR: Cannot read ${name} (${why}). Tell the user.`);
+  const unreadable = (why: string) =>
+    say(`ERROR: Cannot read ${name} (${why}). Open it with read_media if you can, else tell the user.`);
   const header = /^data:[^,]{0,200};base64,/.exec(url)?.[0];
   if (header === undefined) return unreadable('its content is missing');
 

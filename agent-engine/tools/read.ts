@@ -29,7 +29,7 @@ export function readTool(outputs: ToolOutputs, shownRules: Set<string>) {
     description: `Read a file, or list a folder.
 - Lines come numbered, as "12: text". At most ${outputs.maxLines} are returned; go on with offset.
 - Lines longer than ${MAX_LINE_LENGTH} characters are cut.
-- Images and PDFs are returned as attachments.
+- Images and PDFs are returned as attachments; read_media, where offered, also reads large ones.
 - Read several files at once when you know that you need them.`,
     args: {
       filePath: z.string().min(1).describe('Absolute, or relative to the working folder'),
@@ -49,7 +49,8 @@ export function readTool(outputs: ToolOutputs, shownRules: Set<string>) {
       const heading = `<path>${file}</path>`;
       const mime = found.isFile() && ATTACHED_TYPES.get(path.extname(file).toLowerCase());
       if (mime) {
-        if (found.size > MAX_MEDIA_BYTES) throw new Error(`The file is too large to be read: ${file}`);
+        if (found.size > MAX_MEDIA_BYTES)
+          throw new Error(`The file is too large to be attached: ${file}\nTry read_media.`);
         const url = `data:${mime};base64,${await readFile(real, 'base64')}`;
         const attachment = { type: 'file', mime, url, filename: path.basename(file) } as const;
         return { title, output: `${heading}\nThe file is attached.`, attachments: [attachment] };

@@ -12,7 +12,8 @@ const MEDIA_FAILURE_MESSAGES = {
   media_service_unavailable: 'The app could not prepare this file at the moment. Please try again.',
   media_preparation_failed: 'This file could not be prepared for the model.',
   media_source_not_regular: 'This is not an ordinary file, so it cannot be read.',
-  media_source_too_large: 'This file is larger than 50 MB, the most that can be prepared for a model.',
+  media_source_too_large:
+    'This file is larger than 50 MB, the most that can be prepared for a model. Split it into smaller files first.',
   conversion_timeout: 'Converting this file took too long.',
   document_extraction_failed: 'The text of this document could not be read.',
   empty_extraction: 'No text was found in this file.',

@@ -113,7 +113,7 @@ export const chats: Translation<typeof source> = {
     filesOnly: 'Sieh dir diese Dateien an.',
     tooManyFiles: 'Eine Nachricht nimmt bis zu {count} Dateien auf.',
     tooLarge:
-      '„{name}“ ist zu groß. Die Grenze liegt bei 50 MB für Bilder, PDFs, Audio und Video und bei 1 GB für andere Dateien. Legen Sie die Datei in den Ordner und nennen Sie sie mit „@“.',
+      '„{name}“ ist zu groß. Die Grenze liegt bei 50 MB für Bilder, PDFs, Audio und Video und bei 1 GB für andere Dateien. Legen Sie die Datei in den Ordner und schreiben Sie ihren Namen in die Nachricht.',
     attachFailed:
       'Die Dateien konnten nicht hinzugefügt werden. Prüfen Sie, ob sie sich noch öffnen lassen, und versuchen Sie es erneut.',
     secret:
@@ -216,7 +216,7 @@ export const chats: Translation<typeof source> = {
   failures: {
     notSent: 'Ihre Nachricht wurde nicht gesendet. Bitte versuchen Sie es noch einmal.',
     notSentWithFiles:
-      'Ihre Nachricht wurde nicht gesendet. Falls eine Datei geändert oder verschoben wurde, entfernen Sie sie und fügen Sie sie neu hinzu.',
+      'Ihre Nachricht wurde nicht gesendet. Falls eine Datei geändert oder verschoben wurde, fügen Sie sie neu hinzu. Ist sie größer als 50 MB, entfernen Sie sie und schreiben Sie nur ihren Namen.',
     connectorNotReady:
       'Dieser Konnektor ist neu und noch nicht bereit. Er ist es, sobald die laufende Arbeit fertig ist. Senden Sie Ihre Nachricht dann erneut.',
     modelNotReady:

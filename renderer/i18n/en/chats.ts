@@ -109,7 +109,7 @@ export const chats = {
     filesOnly: 'Have a look at these files.',
     tooManyFiles: 'A message takes up to {count} files.',
     tooLarge:
-      '“{name}” is too large. The limit is 50 MB for images, PDFs, audio and video, and 1 GB for other files. Put it in the folder and name it with “@”.',
+      '“{name}” is too large. The limit is 50 MB for images, PDFs, audio and video, and 1 GB for other files. Put it in the folder and write its name in your message.',
     attachFailed: 'The files could not be added. Check that they can still be opened, then try again.',
     secret: 'This looks like it holds a password or key, so it was not sent. Take that part out.',
   },
@@ -198,7 +198,7 @@ export const chats = {
   failures: {
     notSent: 'Your message was not sent. Please try again.',
     notSentWithFiles:
-      'Your message was not sent. If a file has changed or moved, remove it and add it again.',
+      'Your message was not sent. If a file has changed or moved, add it again. If it is larger than 50 MB, remove it and write only its name.',
     connectorNotReady:
       'This connector is new and isn’t ready yet. It will be ready when the work that’s running now finishes. Then send your message again.',
     modelNotReady:

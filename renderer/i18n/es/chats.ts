@@ -113,7 +113,7 @@ export const chats: Translation<typeof source> = {
     filesOnly: 'Echa un vistazo a estos archivos.',
     tooManyFiles: 'Un mensaje admite hasta {count} archivos.',
     tooLarge:
-      '«{name}» es demasiado grande. El límite es de 50 MB para imágenes, PDF, audio y vídeo, y de 1 GB para otros archivos. Ponlo en la carpeta y nómbralo con «@».',
+      '«{name}» es demasiado grande. El límite es de 50 MB para imágenes, PDF, audio y vídeo, y de 1 GB para otros archivos. Ponlo en la carpeta y escribe su nombre en el mensaje.',
     attachFailed:
       'No se pudieron añadir los archivos. Comprueba que aún se puedan abrir e inténtalo de nuevo.',
     secret: 'Parece contener una contraseña o una clave, así que no se envió. Quita esa parte.',
@@ -204,7 +204,8 @@ export const chats: Translation<typeof source> = {
   },
   failures: {
     notSent: 'Tu mensaje no se envió. Inténtalo de nuevo.',
-    notSentWithFiles: 'Tu mensaje no se envió. Si un archivo cambió o se movió, quítalo y añádelo otra vez.',
+    notSentWithFiles:
+      'Tu mensaje no se envió. Si un archivo cambió o se movió, añádelo otra vez. Si supera los 50 MB, quítalo y escribe solo su nombre.',
     connectorNotReady:
       'Este conector es nuevo y aún no está listo. Lo estará cuando termine el trabajo en curso. Envía entonces tu mensaje de nuevo.',
     modelNotReady:

@@ -113,7 +113,7 @@ export const chats: Translation<typeof source> = {
     filesOnly: 'Regarde ces fichiers.',
     tooManyFiles: 'Un message accepte jusqu’à {count} fichiers.',
     tooLarge:
-      '« {name} » est trop volumineux. La limite est de 50 Mo pour les images, PDF, sons et vidéos, et de 1 Go pour les autres fichiers. Placez-le dans le dossier et citez-le avec « @ ».',
+      '« {name} » est trop volumineux. La limite est de 50 Mo pour les images, PDF, sons et vidéos, et de 1 Go pour les autres fichiers. Placez-le dans le dossier et écrivez son nom dans votre message.',
     attachFailed: 'Les fichiers n’ont pas pu être ajoutés. Vérifiez qu’ils s’ouvrent encore, puis réessayez.',
     secret:
       'Ce texte semble contenir un mot de passe ou une clé ; il n’a donc pas été envoyé. Retirez cette partie.',
@@ -207,7 +207,7 @@ export const chats: Translation<typeof source> = {
   failures: {
     notSent: 'Votre message n’a pas été envoyé. Veuillez réessayer.',
     notSentWithFiles:
-      'Votre message n’a pas été envoyé. Si un fichier a été modifié ou déplacé, retirez-le et ajoutez-le à nouveau.',
+      'Votre message n’a pas été envoyé. Si un fichier a été modifié ou déplacé, ajoutez-le à nouveau. S’il dépasse 50 Mo, retirez-le et écrivez seulement son nom.',
     connectorNotReady:
       'Ce connecteur est nouveau et n’est pas encore prêt. Il le sera à la fin du travail en cours. Renvoyez alors votre message.',
     modelNotReady:

@@ -113,7 +113,7 @@ export const chats: Translation<typeof source> = {
     filesOnly: 'Bekijk deze bestanden.',
     tooManyFiles: 'Een bericht kan maximaal {count} bestanden bevatten.',
     tooLarge:
-      '‘{name}’ is te groot. De grens is 50 MB voor afbeeldingen, pdf’s, audio en video, en 1 GB voor andere bestanden. Zet het in de map en noem het met ‘@’.',
+      '‘{name}’ is te groot. De grens is 50 MB voor afbeeldingen, pdf’s, audio en video, en 1 GB voor andere bestanden. Zet het in de map en schrijf de naam in je bericht.',
     attachFailed:
       'De bestanden konden niet worden toegevoegd. Controleer of ze nog te openen zijn en probeer het opnieuw.',
     secret: 'Hier lijkt een wachtwoord of sleutel in te staan, dus het is niet verstuurd. Haal dat deel weg.',
@@ -208,7 +208,7 @@ export const chats: Translation<typeof source> = {
   failures: {
     notSent: 'Je bericht is niet verstuurd. Probeer het opnieuw.',
     notSentWithFiles:
-      'Je bericht is niet verstuurd. Is een bestand gewijzigd of verplaatst, haal het dan weg en voeg het opnieuw toe.',
+      'Je bericht is niet verstuurd. Is een bestand gewijzigd of verplaatst, voeg het dan opnieuw toe. Is het groter dan 50 MB, haal het dan weg en schrijf alleen de naam.',
     connectorNotReady:
       'Deze connector is nieuw en nog niet klaar. Dat is hij zodra het lopende werk af is. Verstuur je bericht dan opnieuw.',
     modelNotReady:

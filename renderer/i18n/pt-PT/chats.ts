@@ -113,7 +113,7 @@ export const chats: Translation<typeof source> = {
     filesOnly: 'Vê estes ficheiros.',
     tooManyFiles: 'Uma mensagem leva até {count} ficheiros.',
     tooLarge:
-      '«{name}» é demasiado grande. O limite é de 50 MB para imagens, PDF, áudio e vídeo, e de 1 GB para outros ficheiros. Ponha-o na pasta e indique-o com «@».',
+      '«{name}» é demasiado grande. O limite é de 50 MB para imagens, PDF, áudio e vídeo, e de 1 GB para outros ficheiros. Ponha-o na pasta e escreva o nome dele na mensagem.',
     attachFailed:
       'Não foi possível adicionar os ficheiros. Verifique se ainda podem ser abertos e tente de novo.',
     secret: 'Isto parece conter uma palavra-passe ou chave, por isso não foi enviado. Retire essa parte.',
@@ -205,7 +205,7 @@ export const chats: Translation<typeof source> = {
   failures: {
     notSent: 'A sua mensagem não foi enviada. Tente de novo.',
     notSentWithFiles:
-      'A sua mensagem não foi enviada. Se um ficheiro foi alterado ou movido, retire-o e adicione-o outra vez.',
+      'A sua mensagem não foi enviada. Se um ficheiro foi alterado ou movido, adicione-o outra vez. Se tiver mais de 50 MB, retire-o e escreva só o nome dele.',
     connectorNotReady:
       'Este conector é novo e ainda não está pronto. Estará quando o trabalho em curso terminar. Envie então a mensagem de novo.',
     modelNotReady:
