@@ -2,6 +2,7 @@ import { FileText, Folder } from 'lucide-react';
 import { useEffect, useEffectEvent, useState, type KeyboardEvent } from 'react';
 import type { OpaqueWorkspaceHandleId } from '../../../../main/contracts/harness/identifiers.ts';
 import type { HarnessWorkspaceReference } from '../../../../main/contracts/harness/references.ts';
+import { foldCase } from '../../../../main/contracts/values/text.ts';
 import { useTexts } from '../../../i18n/context.tsx';
 import { addWorkspaceFileMention } from '../../../rules/workspace-files.ts';
 import { useChats } from '../state/context.tsx';
@@ -10,6 +11,7 @@ import { useSuggestions } from './suggestions.tsx';
 import type { Typing } from './typing.ts';
 
 const SEARCH_DELAY_MS = 120;
+const MAX_FOUND = 50;
 const MAX_MATCHES = 8;
 /** The word before the caret, if it begins with "@". */
 const MENTION = /(?:^|\s)@(\S{0,200})$/;
@@ -25,6 +27,13 @@ interface MentionOptions {
   readonly typing: Typing;
   readonly resolveWorkspace: () => Promise<OpaqueWorkspaceHandleId | null>;
   readonly showError: (text: string) => void;
+}
+
+/** A folder's name matches for all its files, and would put them before the one whose own name is typed. */
+function namedFirst(files: readonly HarnessWorkspaceReference[], query: string) {
+  const isNamed = ({ displayName }: HarnessWorkspaceReference) =>
+    foldCase(displayName.normalize('NFC')).includes(foldCase(query.normalize('NFC')));
+  return files.toSorted((left, right) => Number(isNamed(right)) - Number(isNamed(left)));
 }
 
 /** The picker that "@" opens for the files of the chat's folder. The focus stays in the message box. */
@@ -43,10 +52,10 @@ export function useMentions({ record, typing, resolveWorkspace, showError }: Men
       organizationId,
       workspaceHandleId,
       query: wanted,
-      limit: MAX_MATCHES,
+      limit: MAX_FOUND,
     } as const;
     const found = await relay.call('workspace-references.search', request);
-    return found.ok ? found.value : null;
+    return found.ok ? namedFirst(found.value, wanted).slice(0, MAX_MATCHES) : null;
   });
   useEffect(() => {
     if (!query) {

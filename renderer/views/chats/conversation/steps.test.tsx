@@ -13,6 +13,7 @@ import type { Step } from './turns.ts';
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
 const attached = { title: '../../chat-attachments/1/tool-source.docx', inputSummary: 'tool-source.docx' };
+const gmail = { source: 'external_mcp', connectorBranding: { label: 'Gmail' } };
 
 test.each([
   ['browser', { inputSummary: BROWSER_OPERATION_LABELS.open }, 'Page ouverte'],
@@ -20,8 +21,9 @@ test.each([
   ['bash', { displayName: 'Run command', title: 'Run your command' }, 'Commande exécutée'],
   ['bash', { state: 'failed', title: 'List the files' }, 'Exécution d’une commandeList the filesen échec'],
   ['computer_click', { error: COMPUTER_NOT_APPROVED }, 'Clicrefusé'],
-  ['xlsx_read_range', {}, 'Cellules lues'],
+  ['xlsx_read_range', { inputSummary: 'tool-source.xlsx · Prices' }, 'Cellules luesPrices'],
   ['browser', { error: CAPABILITY_FAILURES.cancelled.message }, 'Navigateurarrêté'],
+  ['gmail_send', { ...gmail, displayName: 'google-gmail: gmail_send_email' }, 'Send emailGmail'],
   ['read', { ...attached, attachments: [{ displayName: 'Offer.docx' }] }, 'LuOffer.docx'],
 ])('a %s step is named in the member’s words', (nativeTool, part, shown) => {
   const step = {

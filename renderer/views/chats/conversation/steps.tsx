@@ -18,6 +18,7 @@ import {
   Scale,
   ScrollText,
   Search,
+  Sheet,
   SquareTerminal,
   Wrench,
   type LucideIcon,
@@ -37,6 +38,7 @@ import { EXCEL_SERVER_NAME, type ExcelTool } from '../../../../main/contracts/ag
 import { COMPUTER_TOOL_ACTIONS } from '../../../../main/contracts/chat/computer-actions.ts';
 import type { HarnessToolPart, HarnessToolState } from '../../../../main/contracts/harness/messages.ts';
 import { PATH_REDACTION } from '../../../../main/contracts/safety/public-text.ts';
+import { capitalized } from '../../../../main/contracts/values/text.ts';
 import { useSettings } from '../../../app/settings.tsx';
 import { useCellValue } from '../../../data/cell.ts';
 import { useTexts } from '../../../i18n/context.tsx';
@@ -141,8 +143,7 @@ function toolLabel(part: HarnessToolPart, state: StepState, t: Translate): strin
   const form = state === 'completed' ? 'done' : 'running';
   const productTool = mcpToolId && PRODUCT_TOOLS_BY_ID.get(mcpToolId);
   if (productTool) return t(`steps.${productTool.name}.${form}`);
-  // The name begins with the connector's key, and the step shows the connector beside it.
-  if (source === 'external_mcp') return connectorToolLabel(displayName.replace(/^[^:]*: /, ''));
+  if (source === 'external_mcp') return connectorStepLabel(part);
   const action = nativeTool && COMPUTER_TOOL_ACTIONS.get(nativeTool);
   if (action) return t(`steps.computer.${action}.${form}`);
   if (nativeTool?.startsWith(EXCEL_PREFIX))
@@ -152,6 +153,14 @@ function toolLabel(part: HarnessToolPart, state: StepState, t: Translate): strin
   const [key] = (nativeTool && EVERYDAY_TOOLS[nativeTool]) || [];
   if (!key) return displayName;
   return isStepText(key) ? t(`${key}.${form}`) : t(key);
+}
+
+/** The tool's name begins with the connector's key and often with its name, which stands beside it. */
+function connectorStepLabel({ displayName, connectorBranding }: HarnessToolPart): string {
+  const words = connectorToolLabel(displayName.replace(/^[^:]*: /, ''));
+  const connector = `${connectorBranding?.label ?? ''} `;
+  const repeats = words.toLowerCase().startsWith(connector.toLowerCase());
+  return repeats ? capitalized(words.slice(connector.length)) : words;
 }
 
 /** The runtime sums up a browser call in fixed English words. */
@@ -175,11 +184,14 @@ function outsideFile({ attachments, nativeTool, title }: HarnessToolPart): strin
 
 const fileHref = (place: string) => place.split(/[\\/]/).map(encodeURIComponent).join('/');
 
+/** How the agent's copy of every attachment is called. */
+const COPY_NAME = /^tool-source(?:\.\w+)?(?: · )?/;
+
 /** A fetched page's title carries its media type, and the default summary only lists parameter names. */
 function subjectOf({ nativeTool, title, inputSummary, displayName }: HarnessToolPart): string | undefined {
-  return [nativeTool === 'webfetch' ? null : title, inputSummary].find(
-    (text): text is string => !!text && !repeats(text, displayName) && !text.startsWith('Parameters: '),
-  );
+  return [nativeTool === 'webfetch' ? null : title, inputSummary]
+    .map((text) => text?.replace(COPY_NAME, ''))
+    .find((text) => text && !repeats(text, displayName) && !text.startsWith('Parameters: '));
 }
 
 /** Whether a subject says no more than the tool's name, as "Run your command" does. */
@@ -200,6 +212,7 @@ function briefLabel(part: HarnessToolPart, t: Translate): string {
 
 function toolIcon({ icon, nativeTool, source }: HarnessToolPart): LucideIcon {
   if (icon) return TOOL_ICONS[icon];
+  if (nativeTool?.startsWith(EXCEL_PREFIX)) return Sheet;
   return (nativeTool && EVERYDAY_TOOLS[nativeTool]?.[1]) ?? (source === 'external_mcp' ? Plug : Wrench);
 }
 
