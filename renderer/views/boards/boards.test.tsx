@@ -1,6 +1,8 @@
 import { expect, test, vi } from 'vitest';
+import { NavigationProvider } from '../../app/route.tsx';
 import { after, click, control, refusal, showPage, type, value } from '../../testing/page.tsx';
 import { NewItem } from './new-item.tsx';
+import Monitor from './monitor.tsx';
 import { ItemNote } from './note.tsx';
 import { ValueField } from './value-field.tsx';
 
@@ -91,4 +93,29 @@ test.each([
   const enter = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true });
   await after(() => control('Bags').dispatchEvent(enter));
   expect(send).toHaveBeenCalledTimes(times);
+});
+
+test('a colleague’s new item on another board does not change the one that shows', async () => {
+  let boards = ['Suppliers', 'Cafés'];
+  const monitor = (
+    <NavigationProvider>
+      <Monitor />
+    </NavigationProvider>
+  );
+  const { show } = await showPage(monitor, {
+    'projects.list': () => value([]),
+    'preferences.load': () => value({}),
+    'library.list': () => value({ items: [], nextCursor: null }),
+    'workflows.list': () => value({ items: [], nextCursor: null }),
+    'workflowBoards.request': ({ action }: { readonly action: string }) =>
+      action === 'catalogue'
+        ? value({ catalogue: boards.map((title) => ({ title, templateBranchId: title })) })
+        : value({}),
+  });
+  const shown = () => document.querySelector('[role=combobox]')?.textContent;
+  expect(shown()).toBe('Suppliers');
+  await show(null);
+  boards = boards.toReversed();
+  await show(monitor);
+  expect(shown()).toBe('Suppliers');
 });

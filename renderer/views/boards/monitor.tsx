@@ -1,5 +1,5 @@
 import { Plus, Users } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useCurrentProject } from '../../app/current-project.ts';
 import { OfflineNotice } from '../../app/offline.tsx';
 import { useNavigation } from '../../app/route.tsx';
@@ -39,6 +39,7 @@ export default function Monitor() {
   const projectId = project?.id;
   const { choices, read, fault, reload } = useBoardChoices(projectId);
   const [chosen, choose] = useKeptState<ChosenBoard | null>(BOARD_KEY, () => null);
+  const [first, setFirst] = useKeptState<ChosenBoard | null>('monitor-first-board', () => null);
   const [mine, setMine] = useKeptState('monitor-mine', () => false);
   const [typed, setTyped] = useKeptState('monitor-search', () => '');
   const search = useDelayed(typed.trim(), 200);
@@ -50,8 +51,14 @@ export default function Monitor() {
     choices.find(
       ({ branchId, used }) => branchId === chosen?.branchId && (used || chosen.projectId === projectId),
     ) ??
+    choices.find(({ branchId }) => branchId === first?.branchId && first.projectId === projectId) ??
     (nearest && (choices.find(({ branchId }) => branchId === nearest.branchId) ?? nearest)) ??
     choices.find(({ used }) => used);
+  // Until the member chooses, no colleague's work on another board takes its place.
+  const shownId = board?.used ? board.branchId : undefined;
+  useEffect(() => {
+    if (shownId !== undefined) setFirst({ branchId: shownId, projectId });
+  }, [shownId, projectId, setFirst]);
   const { workflowId, taskId } = route;
   const whose = {
     label: t('boards.whose'),
