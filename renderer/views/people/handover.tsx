@@ -122,7 +122,7 @@ export function HandOver({ project, leaving: { member, role }, onDone, onClose }
       )}
       <Refusal text={refusal} />
       <DialogActions>
-        <Button autoFocus onClick={onClose}>
+        <Button look="quiet" autoFocus onClick={onClose}>
           {t('common.cancel')}
         </Button>
         <Button

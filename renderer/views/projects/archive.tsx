@@ -91,7 +91,7 @@ export function ArchiveProject({ project, onDone, onClose }: ArchiveProjectProps
       )}
       <Refusal text={refusal} />
       <DialogActions>
-        <Button autoFocus onClick={onClose}>
+        <Button look="quiet" autoFocus onClick={onClose}>
           {t('common.cancel')}
         </Button>
         <Button look="criticalFilled" off={!value} working={working} onClick={() => void confirm()}>

@@ -86,7 +86,9 @@ export function EditMap({ map, onClose }: EditMapProps) {
       </ul>
       <Refusal text={refusal} />
       <DialogActions>
-        <Button onClick={onClose}>{t('common.cancel')}</Button>
+        <Button look="quiet" onClick={onClose}>
+          {t('common.cancel')}
+        </Button>
         <Button look="filled" working={working} onClick={() => void save()}>
           {t('common.save')}
         </Button>

@@ -113,7 +113,7 @@ export function NewProject({ onCreated, onClose }: NewProjectProps) {
         {draftWarning}
         <Refusal text={refusal} />
         <DialogActions>
-          <Button off={working} onClick={onClose}>
+          <Button look="quiet" off={working} onClick={onClose}>
             {t('common.cancel')}
           </Button>
           <CloudButton type="submit" look="filled" working={working}>

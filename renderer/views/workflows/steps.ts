@@ -13,11 +13,9 @@ export function stepGroup({ status, execution, runStatus }: Standing): StatusGro
   return taskStatusGroup(status, execution !== 'user' && AT_WORK.includes(runStatus));
 }
 
-/** What a step's icon and its label show. A skipped step counts as done, but nobody did it. */
+/** What a step's icon and its label show. */
 export function shownStep(step: Standing & Pick<Step, 'skippedAt'>): ReturnType<typeof shownStatus> {
-  return step.skippedAt
-    ? { status: 'cancelled', label: 'tasks.cards.skipped' }
-    : shownStatus(step.status, stepGroup(step));
+  return shownStatus(step.status, stepGroup(step), step.skippedAt);
 }
 
 const URGENCY: readonly StatusGroup[] = [

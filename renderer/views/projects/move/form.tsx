@@ -103,7 +103,9 @@ export function MoveForm({ project, preview, choice, refusal, onChange, onMove, 
       )}
       <Refusal text={submitted && missing ? t(missing) : isRefused ? null : refusal} />
       <DialogActions>
-        <Button onClick={onClose}>{t('common.cancel')}</Button>
+        <Button look="quiet" onClick={onClose}>
+          {t('common.cancel')}
+        </Button>
         <CloudButton type="submit" look="filled">
           {t('files.move.action')}
         </CloudButton>

@@ -134,6 +134,7 @@ function Running(props: { readonly progress: ProjectMoveProgress | null; readonl
       </DialogText>
       <DialogActions>
         <Button
+          look="quiet"
           autoFocus
           working={cancelling}
           onClick={() => {
