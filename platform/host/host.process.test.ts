@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
 import { mkdtempSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
@@ -55,6 +55,16 @@ test('whoever starts while the first one is ending gets the next one', async () 
   const next = start(root);
   await next.says('holds');
   expect(first.child.exitCode).toBe(0);
+});
+
+test.skipIf(process.platform === 'win32')('a drive that hangs keeps no instance from ending', async () => {
+  const drive = path.join(root, 'drive');
+  execFileSync('mkfifo', [drive]);
+  const first = start(root, '--hangs', drive);
+  await first.says('holds');
+  first.child.kill('SIGTERM');
+  await first.ended;
+  await start(root).says('holds');
 });
 
 test('a disk that takes no file stops no start, and only the owner reaches the instance', async () => {

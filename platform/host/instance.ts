@@ -48,6 +48,8 @@ export class Instance implements InstancePort {
       return { acquired: false };
     }
     delete process.env[RELAUNCHED];
+    // The system gives it back only once the process has gone, which a drive that hangs can prevent.
+    process.once('exit', () => this.release());
     this.#server = listenIn(folder, (request) => this.#answer(request));
     return { acquired: true };
   }

@@ -10,6 +10,17 @@ export const RELAUNCH_MESSAGE = 'relaunch';
 
 const QUIT_PATIENCE_MS = 10_000;
 
+/** What occupies one of the threads that Node.js waits for before it ends: calls for files and for names of hosts. */
+const THREAD_CALLS = new Set(['FSReqCallback', 'FSReqPromise', 'GetAddrInfoReqWrap']);
+const LAST_CALLS_MS = 2_000;
+
+/** A call to a drive that hangs would keep the process for ever. Only another process can still end it then. */
+function killIfHanging(): void {
+  if (!process.getActiveResourcesInfo().some((kind) => THREAD_CALLS.has(kind))) return;
+  const kill = `setTimeout(() => process.ppid === ${process.pid} && process.kill(${process.pid}, 'SIGKILL'), ${LAST_CALLS_MS})`;
+  spawn(process.execPath, ['--eval', kill], { detached: true, stdio: 'ignore' }).unref();
+}
+
 /**
  * The life of the application. The runtime sees it as the life port; the rest of the layer adds what must happen before
  * the application is ready, when it quits and when the process ends, and tells it what its windows and children do.
@@ -88,6 +99,7 @@ export class Life implements LifePort {
   }
 
   exit(code: number): never {
+    process.once('exit', killIfHanging);
     process.exit(code);
   }
 

@@ -20,9 +20,9 @@ function setUp() {
 
 test('a shutdown names the task and step that hang while they hang, and the cause of a failure', async () => {
   const { told, record } = setUp();
-  const timers = new Set<() => void>();
+  const timers = new Map<() => void, number>();
   const shutdown = new ShutdownCoordinator({
-    schedule: (_delay, callback) => (timers.add(callback), () => timers.delete(callback)),
+    schedule: (delay, callback) => (timers.set(callback, delay), () => timers.delete(callback)),
   });
   const hanging = Promise.withResolvers<void>();
   shutdown.register('store', ({ enterStep }) =>
@@ -31,7 +31,7 @@ test('a shutdown names the task and step that hang while they hang, and the caus
   const options = { shutdown, record, startup: new DesktopStartupCoordinator(), state: new ProcessState() };
   const stopped = stopRuntime(options, 'app-quit');
   await setImmediate();
-  for (const fire of timers) fire();
+  for (const [fire, delay] of timers) if (delay <= 6_000) fire();
   expect(told()).toEqual([['shutdown-task-slow', expect.stringMatching(/"store".*"mail"/)]]);
 
   hanging.reject(new Error('disk is full, token=hunter2'));

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { ShutdownCoordinator } from './shutdown-coordinator.ts';
 
 test('tasks run once, last registered first, and a failing one stops no other', async () => {
@@ -20,4 +20,28 @@ test('tasks run once, last registered first, and a failing one stops no other', 
     failures: [{ taskName: 'twice', error: expect.any(Error) }],
   });
   expect(order).toEqual(['last', 'first app-quit']);
+});
+
+test.each([
+  ['a task that hangs is given up', 1, ['hangs']],
+  ['after the whole time nothing is waited for any more', 3, ['hangs', 'hangs', 'hangs']],
+])('%s, and the rest still stops', async (_case, hanging, failed) => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const shutdown = new ShutdownCoordinator();
+  const [slow, stopped] = [vi.fn(), vi.fn()];
+  shutdown.register('lock', stopped);
+  for (let task = 0; task < hanging; task += 1) {
+    shutdown.register('hangs', ({ enterStep }) => {
+      enterStep('drive');
+      return new Promise(() => undefined);
+    });
+  }
+  const run = shutdown.shutdown('app-quit', slow);
+  // Whoever starts next waits for 40 s.
+  await vi.advanceTimersByTimeAsync(38_000);
+  const { failures } = await run;
+  expect(failures.map(({ taskName }) => taskName)).toEqual(failed);
+  expect(slow).toHaveBeenCalledWith({ task: 'hangs', step: 'drive', waitedMs: 6_000 });
+  expect(stopped).toHaveBeenCalledOnce();
 });

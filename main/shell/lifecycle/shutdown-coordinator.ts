@@ -1,4 +1,5 @@
-import { systemScheduler, type Scheduler } from '../../support/deadline.ts';
+import { deadlineSignal, systemScheduler, type Scheduler } from '../../support/deadline.ts';
+import { raceSignal } from '../../support/wait.ts';
 
 interface ShutdownContext {
   readonly reason: string;
@@ -27,6 +28,11 @@ interface SlowTask {
 type SlowTaskListener = (slow: SlowTask) => void;
 
 const SLOW_TASK_MS = 6_000;
+/** A task is given up when one of its steps takes this long, as on a drive that hangs, so that the others still stop. */
+const MAX_STEP_MS = 20_000;
+/** Whoever starts the application again waits for little longer. What has not stopped by then gets only a moment. */
+const MAX_SHUTDOWN_MS = 35_000;
+const LATE_STEP_MS = 200;
 
 type ShutdownWork = (context: ShutdownContext) => unknown;
 
@@ -57,11 +63,22 @@ export class ShutdownCoordinator {
 
   async #run(reason: string, onSlowTask: SlowTaskListener | undefined): Promise<ShutdownResult> {
     const failures: ShutdownFailure[] = [];
+    const timeIsUp = deadlineSignal(MAX_SHUTDOWN_MS, [], this.#scheduler);
     for (const { name, run } of this.#tasks.toReversed()) {
-      const watch = (step?: string) =>
-        this.#scheduler.schedule(SLOW_TASK_MS, () =>
+      const isLate = timeIsUp.aborted;
+      const hung = Promise.withResolvers<never>();
+      const watch = (step?: string) => {
+        const cancelSlow = this.#scheduler.schedule(SLOW_TASK_MS, () =>
           onSlowTask?.({ task: name, ...(step !== undefined && { step }), waitedMs: SLOW_TASK_MS }),
         );
+        const cancelHung = this.#scheduler.schedule(isLate ? LATE_STEP_MS : MAX_STEP_MS, () =>
+          hung.reject(new DOMException('It did not stop in time.', 'TimeoutError')),
+        );
+        return () => {
+          cancelSlow();
+          cancelHung();
+        };
+      };
       let cancelWatch = watch();
       const enterStep = (step: string) => {
         cancelWatch();
@@ -70,7 +87,8 @@ export class ShutdownCoordinator {
       try {
         // Also lets the caller return before the first task starts.
         await Promise.resolve();
-        await run({ reason, enterStep });
+        const stopped = Promise.race([run({ reason, enterStep }), hung.promise]);
+        await raceSignal(stopped, isLate ? undefined : timeIsUp);
       } catch (error) {
         failures.push({ taskName: name, error });
       } finally {

@@ -1,4 +1,5 @@
 // A minimal runtime: locks the folder given first, prints what it receives and runs until it is told to quit.
+import { readFile } from 'node:fs';
 import process from 'node:process';
 import { createHostPorts } from '../index.ts';
 
@@ -21,6 +22,10 @@ if (instance.take().acquired) {
   instance.onSecondStart((commandLine) => say(`second start ${commandLine.at(-1)}`));
   life.onOpenLink(({ address }) => say(`link ${address}`));
   say('holds');
+  if (args.includes('--hangs')) {
+    // As a drive does that answers no more: nobody ever writes to this pipe.
+    readFile(args.at(-1)!, () => {});
+  }
   if (args.includes('--ends-slowly')) {
     instance.beginEnding();
     say('ends');
