@@ -6,7 +6,7 @@ import { settle } from '../../data/outcome.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { MenuItem } from '../../parts/menu.tsx';
 import { useToast } from '../../parts/toasts.tsx';
-import { faultText } from '../tasks/commands.ts';
+import { faultText } from '../tasks/faults.ts';
 import { useChats } from './state/context.tsx';
 
 /** Leads from a chat to its task, or makes one whose agent goes on in this chat. */

@@ -4,7 +4,7 @@ import type { SharedWorkspaceResult } from '../../../main/contracts/workspaces/s
 import { useRuntime } from '../../data/context.tsx';
 import { settle } from '../../data/outcome.ts';
 import { useTexts } from '../../i18n/context.tsx';
-import { faultText } from '../tasks/commands.ts';
+import { faultText } from '../tasks/faults.ts';
 
 /** Their `reason` is about any folder on the way, and the caller judges by what was found. */
 const SEARCHES: ReadonlySet<SharedWorkspaceCommand['kind']> = new Set(['list', 'search', 'retry_recovery']);

@@ -4,9 +4,9 @@ import { useReading } from '../../data/context.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { Failure, SkeletonRows } from '../../parts/states.tsx';
-import { faultText } from '../tasks/commands.ts';
+import { faultText } from '../tasks/faults.ts';
 import { TaskRow } from '../tasks/row.tsx';
-import { EVERYTHING, taskFilters } from '../tasks/scopes.ts';
+import { UNFILTERED } from '../tasks/sections.ts';
 import { statusGroup, type Task } from '../tasks/task.ts';
 import css from './home.module.css';
 import { moveWithArrows } from './row-keys.ts';
@@ -19,10 +19,9 @@ export function Today({ today }: { readonly today: string }) {
   const { go } = useNavigation();
   const { value, fault, reload } = useReading('tasks.list', {
     query: {
+      ...UNFILTERED,
       status: 'today',
       dueThrough: today,
-      search: '',
-      filters: taskFilters(EVERYTHING, today),
       cursor: null,
       limit: MAX_TASKS,
     },

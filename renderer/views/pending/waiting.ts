@@ -4,29 +4,25 @@ import { useRuntime } from '../../data/context.tsx';
 import { withoutItem } from '../../rules/tasks.ts';
 import { usePendingChats } from '../chats/state/context.tsx';
 import { useOffers } from '../library/shares.ts';
-import { TaskSections, type SectionQuery, type SectionState } from '../tasks/sections.ts';
+import { TaskSections, UNFILTERED, type SectionQuery, type SectionState } from '../tasks/sections.ts';
 import { may, type Task } from '../tasks/task.ts';
 
-const EVERYTHING: Pick<SectionQuery['query'], 'search' | 'filters'> = {
-  search: '',
-  filters: { workflowSearch: '', priority: null, taskStatus: null, due: { kind: 'any' } },
-};
 const PAGE = 100;
 
 /** Everything that waits for the member. */
 export const WAITING: readonly SectionQuery[] = [
-  { id: 'alerts', query: { ...EVERYTHING, status: 'alerts', alertKind: 'needs_me', limit: PAGE } },
+  { id: 'alerts', query: { ...UNFILTERED, status: 'alerts', alertKind: 'needs_me', limit: PAGE } },
   {
     id: 'turns',
     query: {
-      ...EVERYTHING,
-      filters: { ...EVERYTHING.filters, taskStatus: 'not_started' },
+      ...UNFILTERED,
+      filters: { ...UNFILTERED.filters, taskStatus: 'not_started' },
       status: 'open',
       mine: true,
       limit: PAGE,
     },
   },
-  { id: 'received', query: { ...EVERYTHING, status: 'shared_received', limit: PAGE } },
+  { id: 'received', query: { ...UNFILTERED, status: 'shared_received', limit: PAGE } },
 ];
 
 export const WAITING_GROUPS = ['questions', 'reviews', 'failures', 'turns', 'shares'] as const;

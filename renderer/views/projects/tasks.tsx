@@ -4,7 +4,7 @@ import { useNow } from '../../data/now.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Empty, Failure, SkeletonRows } from '../../parts/states.tsx';
 import { localDay } from '../../rules/days.ts';
-import { faultText } from '../tasks/commands.ts';
+import { faultText } from '../tasks/faults.ts';
 import { TaskList, type TaskListHandle } from '../tasks/list.tsx';
 import { useQuickSteps } from '../tasks/quick-steps.tsx';
 import { EVERYTHING, sectionQueries, taskGroups } from '../tasks/scopes.ts';

@@ -2,7 +2,7 @@ import { useTexts } from '../../i18n/context.tsx';
 import { LinkButton } from '../../parts/button.tsx';
 import { FaultLine } from '../../parts/fault-line.tsx';
 import type { Change, TaskChanges, TaskField } from './changes.ts';
-import { faultText } from './commands.ts';
+import { faultText } from './faults.ts';
 
 interface ChangeNoteProps {
   readonly field: TaskField;

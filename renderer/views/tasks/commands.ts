@@ -7,9 +7,9 @@ import { useTexts } from '../../i18n/context.tsx';
 import type { Translate } from '../../i18n/texts.ts';
 import { focusView } from '../../parts/focus.ts';
 import { useToast } from '../../parts/toasts.tsx';
-import { commonFaultText } from '../../rules/faults.ts';
 import { useShowFiles } from '../files/show.ts';
 import { useRepair } from './agent/context.tsx';
+import { faultText } from './faults.ts';
 import type { Task } from './task.ts';
 
 type Product = ReturnType<typeof useRuntime>['desktop']['product'];
@@ -135,11 +135,4 @@ function refusalText(t: Translate, { kind }: TaskStep, fault: Fault): string {
   if (fault === 'workspace_unavailable')
     return `${t('taskAgent.someNotStarted')} ${t('taskAgent.stages.workspace')}`;
   return fault === 'unavailable' ? t('taskAgent.someNotStarted') : faultText(t, fault);
-}
-
-const OWN_FAULTS = ['conflict', 'forbidden', 'not_found'] as const;
-
-export function faultText(t: Translate, fault: Fault): string {
-  const own = OWN_FAULTS.find((candidate) => candidate === fault);
-  return own ? t(`tasks.faults.${own}`) : commonFaultText(t, fault);
 }

@@ -26,7 +26,7 @@ import {
   type StoredOutbox,
 } from './comment-outbox.ts';
 import type { ChosenFiles } from './chosen-files.ts';
-import { faultText } from './commands.ts';
+import { faultText } from './faults.ts';
 import css from './comments.module.css';
 import { may, type Task } from './task.ts';
 

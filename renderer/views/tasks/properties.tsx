@@ -21,7 +21,7 @@ import { useSendCheck } from '../folders/use-send-check.tsx';
 import { AgentProperties } from './agent/properties.tsx';
 import { ChangeNote } from './change-note.tsx';
 import { fieldOf, type Changes, type TaskChanges, type TaskField, type TaskFields } from './changes.ts';
-import { faultText } from './commands.ts';
+import { faultText } from './faults.ts';
 import css from './panel.module.css';
 import { RetriesProperty } from './retries.tsx';
 import { isOverdue, may, statusGroup, type Task } from './task.ts';

@@ -5,7 +5,7 @@ import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { Empty, Failure, SkeletonRows } from '../../parts/states.tsx';
 import { localDay } from '../../rules/days.ts';
-import { faultText } from './commands.ts';
+import { faultText } from './faults.ts';
 import { TaskList, type TaskListHandle } from './list.tsx';
 import { isNarrowed, sectionQueries, taskGroups, type Narrowing, type Scope } from './scopes.ts';
 import { useQuickSteps } from './quick-steps.tsx';

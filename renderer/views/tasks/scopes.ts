@@ -96,10 +96,7 @@ export function sectionQueries(
     });
 }
 
-export function taskFilters(
-  { priority, due }: Pick<Narrowing, 'priority' | 'due'>,
-  today: string,
-): TaskListFilters {
+function taskFilters({ priority, due }: Pick<Narrowing, 'priority' | 'due'>, today: string): TaskListFilters {
   return {
     workflowSearch: '',
     priority,

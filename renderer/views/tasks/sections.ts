@@ -9,6 +9,12 @@ import type { Task } from './task.ts';
 type Query = Omit<TaskListQuery, 'cursor'>;
 type TaskPages = PagedReading<'tasks.list', Query, Task>;
 
+/** A list that nothing is left out of. */
+export const UNFILTERED: Pick<Query, 'search' | 'filters'> = {
+  search: '',
+  filters: { workflowSearch: '', priority: null, taskStatus: null, due: { kind: 'any' } },
+};
+
 /** One part of a list, read page by page. */
 export interface SectionQuery {
   readonly id: string;

@@ -17,7 +17,8 @@ import { MenuItem, MenuLine } from '../../parts/menu.tsx';
 import { MoreMenu } from '../../parts/more-menu.tsx';
 import { useToast } from '../../parts/toasts.tsx';
 import { AgentMenuItems, ResetConfirmation } from './agent/menu-items.tsx';
-import { faultText, useTaskSteps } from './commands.ts';
+import { useTaskSteps } from './commands.ts';
+import { faultText } from './faults.ts';
 import { may, type Task } from './task.ts';
 import { LoadTemplate } from './templates.tsx';
 

@@ -16,7 +16,7 @@ import { useShowFiles } from '../../files/show.ts';
 import { useFolderCommand } from '../../folders/use-folder-command.ts';
 import { ConnectorGallery } from '../../settings/connectors/gallery.tsx';
 import { CloudButton } from '../cloud-button.tsx';
-import { faultText } from '../commands.ts';
+import { faultText } from '../faults.ts';
 import css from './agent.module.css';
 import type { Repair } from './context.tsx';
 import { FolderFallback } from './folder-fallback.tsx';
