@@ -93,7 +93,7 @@ export function LoadTemplate({ task, steps, onClose }: LoadTemplateProps) {
       )}
       <Refusal text={refusal} />
       <DialogActions>
-        <Button autoFocus onClick={onClose}>
+        <Button autoFocus look="quiet" onClick={onClose}>
           {t('common.cancel')}
         </Button>
         <CloudButton
