@@ -96,19 +96,17 @@ test('a comment whose answer got lost is sent again, and saved once', async () =
     action: { kind: 'close', when: 'after' },
   });
   await write('Booked for nine.');
-  await mara.page.click('button', 'Try again');
   await expect.poll(() => commands('finalize_task_comment'), PATIENCE).toEqual({ calls: 2, keys: 1 });
-  await expect.poll(() => mara.page.findAll('button', 'Try again'), PATIENCE).toEqual([]);
+  await expect.poll(() => mara.page.findAll('button', 'Change it'), PATIENCE).toEqual([]);
   await expect.poll(() => mara.page.findAll('StaticText', 'Booked for nine.'), PATIENCE).toHaveLength(1);
 });
 
 test('without a network the work stays in sight, and what could not be sent is not lost', async () => {
   await mara.loseNetwork();
   await write('I will call them.');
-  await mara.page.find('StaticText', /The cloud did not answer/);
+  await mara.page.find('StaticText', /^Sent as soon as the connection is back/);
   await mara.page.find('button', /Pay the import duty/);
   await mara.control.reset();
-  await mara.page.click('button', 'Try again');
   await expect.poll(() => commands('finalize_task_comment'), PATIENCE).toEqual({ calls: 1, keys: 1 });
 });
 
