@@ -58,7 +58,7 @@ export function PersonPicker(props: PersonPickerProps) {
           ) : chosen ? (
             <Person person={chosen} />
           ) : (
-            <Chosen personId={personId} context={context} />
+            <MemberName personId={personId} context={context} />
           )}
           <ChevronDown size={14} strokeWidth={1.75} aria-hidden="true" />
         </Select>
@@ -94,7 +94,12 @@ export function PersonPicker(props: PersonPickerProps) {
   );
 }
 
-function Chosen({ personId, context }: { readonly personId: string; readonly context: PeopleContext }) {
+interface MemberNameProps {
+  readonly personId: string;
+  readonly context?: PeopleContext;
+}
+
+export function MemberName({ personId, context = ANYBODY }: MemberNameProps) {
   const { t } = useTexts();
   const [requestId] = useState(() => crypto.randomUUID());
   const { value, loading } = useReading('people.resolve', {

@@ -6,7 +6,15 @@ import { classes } from '../classes.ts';
 import css from './canvas.module.css';
 import type { Drawn, DrawnFlow } from './drawing.ts';
 import { portOffset, type FlowEditing } from './editing.ts';
-import { edgePath, layoutFlow, neighbourOf, type FlowLayout, type Place, type Position } from './layout.ts';
+import {
+  edgePath,
+  layoutFlow,
+  NAMED_ROW_GAP,
+  neighbourOf,
+  type FlowLayout,
+  type Place,
+  type Position,
+} from './layout.ts';
 import { useEditing } from './use-editing.ts';
 import { Zoom } from './zoom.tsx';
 
@@ -256,15 +264,15 @@ const Lines = memo(function Lines({ flow: { edges }, places, markedId, directed,
           );
         })}
       </svg>
-      {edges.map(({ id, to, label }) => {
-        const end = places.get(to);
+      {edges.map(({ id, from, to, label }) => {
+        const [start, end] = [places.get(from), places.get(to)];
+        if (!start || !end || !label) return null;
+        // Above the place where other lines may join a long one.
+        const top = Math.min(end.y, start.y + start.height + NAMED_ROW_GAP) - 20;
         return (
-          end &&
-          label && (
-            <span key={id} className={css.way} style={{ left: end.x + end.width / 2, top: end.y - 20 }}>
-              {label}
-            </span>
-          )
+          <span key={id} className={css.way} style={{ left: end.x + end.width / 2, top }}>
+            {label}
+          </span>
         );
       })}
     </>

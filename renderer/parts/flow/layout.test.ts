@@ -45,6 +45,18 @@ test('work runs downwards, nothing lies on anything else, and a way back ends th
   expect(width).toBe(lanes.reduce((sum, lane) => sum + lane.width, 0));
 });
 
+test('a way that leaves out a task runs beside it', () => {
+  const { places } = layoutFlow(
+    flow({ one: ['a', 'b', 'c'] }, [
+      ['a', 'b'],
+      ['b', 'c'],
+      ['a', 'c'],
+    ]),
+  );
+  const [passed, end] = [places.get('b')!, places.get('c')!];
+  expect(end.x + end.width / 2).toBeGreaterThan(passed.x + passed.width);
+});
+
 test('arrow keys go to the next row of the lane, and across to the next lane', () => {
   const { places } = layoutFlow(looping);
   const next = (id: string, key: string) => neighbourOf(places, looping.nodes, id, key);

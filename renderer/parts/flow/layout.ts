@@ -42,8 +42,10 @@ const LANE = 236;
 const MARGIN = 24;
 const GAP = 20;
 const ROW_GAP = 40;
+/** Between a card and a line that passes it. */
+const CLEARANCE = 8;
 /** A way out has its name beside the line. */
-const NAMED_ROW_GAP = 60;
+export const NAMED_ROW_GAP = 60;
 
 export function layoutFlow({ lanes, nodes, edges }: Flow): FlowLayout {
   if (nodes[0]?.position) return arrangedLayout(nodes);
@@ -101,13 +103,22 @@ function layoutLane(nodes: readonly FlowNode[], edges: readonly FlowEdge[]): Lan
   const parents = Map.groupBy(inner, ({ to }) => to);
   const centers = new Map<string, number>();
   const places = new Map<string, Place>();
+  const rankOf = new Map(ranks.flatMap((ids, rank) => ids.map((id) => [id, rank])));
   let y = MARGIN;
-  for (const ids of ranks) {
+  for (const [rank, ids] of ranks.entries()) {
     const row = ids
       .map((id) => {
-        const above = (parents.get(id) ?? []).map(({ from }) => centers.get(from) ?? 0);
-        const wanted = above.length === 0 ? 0 : above.reduce((sum, x) => sum + x, 0) / above.length;
-        return { node: inside.get(id)!, wanted };
+        const above = (parents.get(id) ?? []).map(({ from }) => from);
+        const middle = above.reduce((sum, from) => sum + (centers.get(from) ?? 0), 0) / (above.length || 1);
+        const first = Math.min(rank, ...above.map((from) => rankOf.get(from) ?? rank));
+        const passed = ranks.slice(first + 1, rank).flat();
+        return {
+          node: inside.get(id)!,
+          wanted: lineBeside(
+            middle,
+            passed.flatMap((one) => places.get(one) ?? []),
+          ),
+        };
       })
       .toSorted((left, right) => left.wanted - right.wanted);
     const isNamed = row.some(({ node }) => parents.get(node.id)?.some(({ label }) => label));
@@ -137,6 +148,18 @@ function layoutLane(nodes: readonly FlowNode[], edges: readonly FlowEdge[]): Lan
     width: right - left,
     height: y,
   };
+}
+
+/** The nearest place for a line down that does not run behind what it passes. */
+function lineBeside(wanted: number, passed: readonly Place[]): number {
+  const isFree = (at: number) =>
+    passed.every(({ x, width }) => at <= x - CLEARANCE || at >= x + width + CLEARANCE);
+  const places = passed.flatMap(({ x, width }) => [x + width + CLEARANCE, x - CLEARANCE]);
+  return (
+    [wanted, ...places]
+      .filter(isFree)
+      .toSorted((one, other) => Math.abs(one - wanted) - Math.abs(other - wanted))[0] ?? wanted
+  );
 }
 
 /** Without the edges that lead back to where the work has been, so that there is a way down. */

@@ -1,20 +1,10 @@
 import { Plus, Split, Trash2, X } from 'lucide-react';
-import {
-  memo,
-  useCallback,
-  useEffect,
-  useEffectEvent,
-  useMemo,
-  useRef,
-  useState,
-  type KeyboardEvent,
-} from 'react';
-import { useReading } from '../../data/context.tsx';
+import { memo, useCallback, useEffect, useEffectEvent, useMemo, useRef, type KeyboardEvent } from 'react';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button, IconButton } from '../../parts/button.tsx';
 import { focusSoon } from '../../parts/focus.ts';
 import { Menu, MenuItem, Select } from '../../parts/menu.tsx';
-import { PersonPicker } from '../../parts/person-picker.tsx';
+import { MemberName, PersonPicker } from '../../parts/person-picker.tsx';
 import {
   MAX_WAYS,
   addWay,
@@ -157,19 +147,9 @@ function OwnerFact({ ownerId }: Pick<OwnerProps, 'ownerId'>) {
   const { t } = useTexts();
   return (
     <Fact label={t('tasks.owner')}>
-      {ownerId === null ? t('templates.whoStarts') : <OwnerName ownerId={ownerId} />}
+      {ownerId === null ? t('templates.whoStarts') : <MemberName personId={ownerId} />}
     </Fact>
   );
-}
-
-function OwnerName({ ownerId }: { readonly ownerId: string }) {
-  const { t } = useTexts();
-  const [requestId] = useState(() => crypto.randomUUID());
-  const { value, loading } = useReading('people.resolve', {
-    requestId,
-    query: { purpose: 'member_assignment', contextId: null, userIds: [ownerId] },
-  });
-  return value?.items[0]?.name ?? (loading ? '…' : t('common.nobody'));
 }
 
 interface PartProps {
