@@ -47,7 +47,9 @@ export function RenameDialog({ title, name, maxLength, onRename, onClose }: Rena
         />
         <Refusal text={refusal} />
         <DialogActions>
-          <Button onClick={onClose}>{t('common.cancel')}</Button>
+          <Button look="quiet" onClick={onClose}>
+            {t('common.cancel')}
+          </Button>
           <Button type="submit" look="filled" off={wanted === ''} working={working}>
             {t('common.save')}
           </Button>
