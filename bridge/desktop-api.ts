@@ -1,4 +1,5 @@
 import type { DesktopLocale } from '../main/contracts/desktop/locales.ts';
+import type { Palette } from '../main/contracts/desktop/palettes.ts';
 import {
   productOperations,
   type ProductOperationName,
@@ -33,13 +34,15 @@ export function createDesktopApi(
   options: {
     readonly harnessClient: ProductWindowHarnessClient;
     readonly initialLocalePreference: DesktopLocale | null;
+    readonly initialPalettePreference: Palette | null;
   },
 ) {
-  const { harnessClient, initialLocalePreference } = options;
+  const { harnessClient, initialLocalePreference, initialPalettePreference } = options;
   const product = new ProductClient(messaging);
   const calls = desktopCalls(messaging);
   return {
     initialLocalePreference,
+    initialPalettePreference,
     ...desktopMethods(messaging, calls),
 
     product: createProductMethods(product),

@@ -1,4 +1,5 @@
 import { DESKTOP_LOCALES, type DesktopLocale } from '../main/contracts/desktop/locales.ts';
+import { PALETTES, type Palette } from '../main/contracts/desktop/palettes.ts';
 import {
   DESKTOP_IPC_SCHEMA_VERSION,
   IPC_ERROR_CODES,
@@ -19,6 +20,7 @@ import { isPlainRecord } from '../main/contracts/values/records.ts';
 import type { Bridge } from '../platform/page/bridge.ts';
 
 const DESKTOP_LOCALE_ARGUMENT_PREFIX = '--ostrel-locale=';
+const PALETTE_ARGUMENT_PREFIX = '--ostrel-palette=';
 
 export type Parser<Value> = (value: unknown) => Value;
 
@@ -99,8 +101,21 @@ export function desktopCalls(messaging: Messaging): DesktopCalls {
 }
 
 export function readInitialLocalePreference(argumentsOfWindow: readonly string[]): DesktopLocale | null {
+  return readArgument(argumentsOfWindow, DESKTOP_LOCALE_ARGUMENT_PREFIX, DESKTOP_LOCALES);
+}
+
+export function readInitialPalettePreference(argumentsOfWindow: readonly string[]): Palette | null {
+  return readArgument(argumentsOfWindow, PALETTE_ARGUMENT_PREFIX, PALETTES);
+}
+
+/** Null unless it is there once, with a known value. */
+function readArgument<Value extends string>(
+  argumentsOfWindow: readonly string[],
+  prefix: string,
+  known: readonly Value[],
+): Value | null {
   const [value, ...others] = argumentsOfWindow
-    .filter((argument) => argument.startsWith(DESKTOP_LOCALE_ARGUMENT_PREFIX))
-    .map((argument) => argument.slice(DESKTOP_LOCALE_ARGUMENT_PREFIX.length));
-  return others.length > 0 ? null : (DESKTOP_LOCALES.find((locale) => locale === value) ?? null);
+    .filter((argument) => argument.startsWith(prefix))
+    .map((argument) => argument.slice(prefix.length));
+  return others.length > 0 ? null : (known.find((one) => one === value) ?? null);
 }

@@ -4,7 +4,7 @@ import { connectorAuthApi, localConnectorCredentialApi } from './connector-promp
 import { localConnectorSetupApi } from './connector-setup.ts';
 import { createDesktopApi } from './desktop-api.ts';
 import { ProductWindowHarnessClient } from './harness-client.ts';
-import { readInitialLocalePreference } from './ipc.ts';
+import { readInitialLocalePreference, readInitialPalettePreference } from './ipc.ts';
 
 bridge.publish('ostrelBrowser', browserApi(bridge));
 bridge.publish(
@@ -12,6 +12,7 @@ bridge.publish(
   createDesktopApi(bridge, {
     harnessClient: new ProductWindowHarnessClient(bridge),
     initialLocalePreference: readInitialLocalePreference(bridge.arguments),
+    initialPalettePreference: readInitialPalettePreference(bridge.arguments),
   }),
 );
 bridge.publish('ostrelConnectorAuthentication', connectorAuthApi(bridge));

@@ -42,7 +42,7 @@ const LAYERS: readonly (readonly [screen: string, view: string, way: readonly Cl
   ['the filter of tasks', 'Tasks', [button('Filter')]],
   ['a review', 'Pending', [button('Review')]],
   ['a stage of the map', 'Map', [button(/^Documents/)]],
-  ['the workflows of the map', 'Map', [button('Change')]],
+  ['the workflows of the map', 'Map', [button('Choose workflows')]],
   ['an item of the board', 'Monitor', [button('Altura')]],
   ['the chat of an item', 'Monitor', [button('Altura'), button('Chat about it'), button(/^Refer to/)]],
   ['a new item', 'Monitor', [button('New supplier')]],
@@ -306,4 +306,34 @@ test('a time is typed as the chosen language writes it', async () => {
   await page.press('Tab');
   const times = "[...document.querySelectorAll('input[role=combobox]')].map(({ value }) => value)";
   await expect.poll(() => page.evaluate(times)).toContain('16:00');
+});
+
+test('a start in a dark palette draws nothing in another', async () => {
+  const { page } = mara;
+  // The test before has left a dialog.
+  const isClosed = async () => (await page.press('Escape'), (await page.findAll('dialog')).length === 0);
+  await expect.poll(isClosed).toBe(true);
+  await page.click(...MEMBER);
+  await page.click('menuitem');
+  await page.click('radio', /^(Dunkel|Sombre|Dark)$/);
+  await mara.quit();
+  await mara.start();
+  await page.find('navigation');
+  // Once more, watched from its first frame on. Only what the window was opened with tells it of the palette.
+  await page.send('Page.addScriptToEvaluateOnNewDocument', {
+    source: `
+      sessionStorage.clear();
+      globalThis.grounds = new Set();
+      const look = () => {
+        if (document.body) grounds.add(getComputedStyle(document.body).backgroundColor);
+        requestAnimationFrame(look);
+      };
+      look();
+    `,
+  });
+  await page.evaluate('setTimeout(() => location.reload())');
+  const grounds = "document.querySelector('nav') && globalThis.grounds && [...grounds].toSorted()";
+  await expect
+    .poll(() => page.evaluate(grounds), { timeout: 60_000 })
+    .toEqual(['rgb(15, 20, 23)', 'rgba(0, 0, 0, 0)']);
 });

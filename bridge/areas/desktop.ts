@@ -4,6 +4,7 @@ import {
   parseAuthEmailPreference,
   type parseSaveAuthEmailPreferenceRequest,
   type parseSaveLocalePreferenceRequest,
+  type parseSavePalettePreferenceRequest,
   type parseSetWindowChromeAppearanceRequest,
 } from '../../main/contracts/ipc/desktop-requests.ts';
 import { parseFlag, parseNull } from '../../main/contracts/ipc/fields.ts';
@@ -22,6 +23,8 @@ export function desktopMethods(messaging: Messaging, { ask, hear }: DesktopCalls
 
     saveLocalePreference: (locale: FieldsOf<typeof parseSaveLocalePreferenceRequest>['locale']) =>
       ask(CHANNELS.localePreferenceSave, parseNull, { locale }),
+    savePalettePreference: (palette: FieldsOf<typeof parseSavePalettePreferenceRequest>['palette']) =>
+      ask(CHANNELS.palettePreferenceSave, parseNull, { palette }),
     loadAuthEmailPreference: () => ask(CHANNELS.authEmailPreferenceLoad, parseAuthEmailPreference),
     saveAuthEmailPreference: (email: FieldsOf<typeof parseSaveAuthEmailPreferenceRequest>['email']) =>
       ask(CHANNELS.authEmailPreferenceSave, parseNull, { email }),

@@ -171,7 +171,7 @@ test('every channel goes through the bridge to its handler and back', async () =
   );
   const reached = [...requests.keys(), ...Object.keys(expected), DESKTOP.rendererMounted];
   expect(reached.toSorted()).toEqual(all.toSorted());
-  expect(all).toHaveLength(90);
+  expect(all).toHaveLength(91);
   close();
   touched.length = 0;
 });
@@ -212,6 +212,7 @@ test('a page that tries everything reaches no service', async () => {
     resourcePicker: watched('picker'),
     providerAuthorization: watched('provider'),
     localePreference: watched('locale'),
+    palettePreference: watched('palette'),
     authEmailPreference: watched('email'),
     mail: watched('mail'),
     harness: testHarness({

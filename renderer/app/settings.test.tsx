@@ -11,6 +11,7 @@ import { SettingsProvider } from './settings.tsx';
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
 beforeEach(() => {
+  delete document.documentElement.dataset['theme'];
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
 });
@@ -38,6 +39,7 @@ async function open(load?: () => Promise<unknown>) {
     },
     onRuntimeChanged: () => () => undefined,
     setWindowChromeAppearance: async () => undefined,
+    savePalettePreference: async () => undefined,
   } as unknown as DesktopApi;
   const Window = () => {
     const { palette } = useAppearance();

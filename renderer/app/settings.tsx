@@ -1,9 +1,10 @@
 import { createContext, use, useCallback, useMemo, useState, type ReactNode } from 'react';
+import type { Palette } from '../../main/contracts/desktop/palettes.ts';
 import type { DeviceSettingsView } from '../../main/contracts/product-api/settings/device-settings.ts';
 import { useReading, useRuntime } from '../data/context.tsx';
 import { useLasting } from '../data/delayed.ts';
 import { settle } from '../data/outcome.ts';
-import { AppearanceProvider, DEFAULT_APPEARANCE } from '../theme/appearance.tsx';
+import { AppearanceProvider, currentAppearance } from '../theme/appearance.tsx';
 
 interface Settings {
   /** Null until they have been read. */
@@ -38,13 +39,14 @@ export function SettingsProvider({ children }: { readonly children: ReactNode })
     [settings, desktop, readings],
   );
   const access = useMemo(() => ({ settings, change }), [settings, change]);
-  const onChrome = useWindowChrome();
+  const onPalette = useShownPalette();
+  const [before] = useState(currentAppearance);
   const isLate = useLasting(!settings, MAX_BLANK_MS);
   // A dark window would light up for a moment. Once it shows, a further try must not take it away.
   if (!settings && !fault && !isLate) return null;
   return (
     <SettingsContext value={access}>
-      <AppearanceProvider appearance={settings ?? DEFAULT_APPEARANCE} onChrome={onChrome}>
+      <AppearanceProvider appearance={settings ?? before} onPalette={onPalette}>
         {children}
       </AppearanceProvider>
     </SettingsContext>
@@ -53,20 +55,28 @@ export function SettingsProvider({ children }: { readonly children: ReactNode })
 
 /** Nobody's settings: what the window looks like before it is known who works here. */
 export function DefaultAppearance({ children }: { readonly children: ReactNode }) {
+  const [appearance] = useState(currentAppearance);
   return (
-    <AppearanceProvider appearance={DEFAULT_APPEARANCE} onChrome={useWindowChrome()}>
+    <AppearanceProvider appearance={appearance} onPalette={useShownPalette()}>
       {children}
     </AppearanceProvider>
   );
 }
 
-function useWindowChrome(): (appearance: 'light' | 'dark') => void {
+function useShownPalette(): (palette: Palette) => void {
   const { desktop } = useRuntime();
   return useCallback(
-    (appearance) => void desktop.setWindowChromeAppearance(appearance).catch(() => undefined),
+    (palette) => {
+      void desktop.setWindowChromeAppearance(palette === 'dark' ? 'dark' : 'light').catch(() => undefined);
+      void desktop.savePalettePreference(palette).catch(() => undefined);
+    },
     [desktop],
   );
 }
 
-/** Lets a view lead to the connectors in the settings, and see when the member is back. */
-export const SettingsDialogContext = createContext({ isOpen: false, showConnectors: () => {} });
+/** Lets a view lead to a part of the settings, and see when the member is back. */
+export const SettingsDialogContext = createContext({
+  isOpen: false,
+  show: (_section: string) => {},
+  showConnectors: () => {},
+});

@@ -4,6 +4,7 @@ import type { DesktopApi } from '../../bridge/desktop-api.ts';
 import { resolveLocale } from '../../main/contracts/desktop/locales.ts';
 import { CHOSEN_LANGUAGE_KEY, loadCatalogue } from '../i18n/languages.ts';
 import { createTexts } from '../i18n/texts.ts';
+import { showFirstPalette } from '../theme/appearance.tsx';
 import { App } from './app.tsx';
 import { WindowReports } from './reports.tsx';
 import { findView } from './views.ts';
@@ -18,6 +19,7 @@ export async function start(): Promise<void> {
   if (!root) return;
   const reports = new WindowReports(ostrelDesktop);
   reports.listen(window);
+  showFirstPalette(ostrelDesktop.initialPalettePreference);
   // The first view of a signed-in member. The shell tries again, and says so if that fails too.
   void findView('home')
     .component.load()

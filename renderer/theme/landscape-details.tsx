@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import type { Palette } from './landscapes.ts';
+import type { Palette } from '../../main/contracts/desktop/palettes.ts';
 
 /** The small things that make a place one's own. */
 export const DETAILS: Readonly<Partial<Record<Palette, () => ReactNode>>> = {

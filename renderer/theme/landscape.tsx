@@ -1,6 +1,7 @@
 import { useId, type CSSProperties } from 'react';
 import { DETAILS } from './landscape-details.tsx';
-import { LANDSCAPES, SHAPES, type Landscape as Place, type Palette, type Shape } from './landscapes.ts';
+import type { Palette } from '../../main/contracts/desktop/palettes.ts';
+import { LANDSCAPES, SHAPES, type Landscape as Place, type Shape } from './landscapes.ts';
 
 /** Which part of the picture shows: "x y width height" in its frame of 1600 by 900. */
 const CROPS = {

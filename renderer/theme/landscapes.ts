@@ -1,5 +1,7 @@
 // Each palette has a place: flat shapes in a frame of 1600 by 900, with the horizon at y 600.
 
+import type { Palette } from '../../main/contracts/desktop/palettes.ts';
+
 /** Outlines that several places share. */
 export const SHAPES = {
   peaks:
@@ -159,6 +161,4 @@ export const LANDSCAPES = {
       ['near', '#4f626f'],
     ],
   },
-} as const satisfies Readonly<Record<string, Landscape>>;
-
-export type Palette = keyof typeof LANDSCAPES;
+} as const satisfies Readonly<Record<Palette, Landscape>>;

@@ -2,6 +2,7 @@
 export const DESKTOP_IPC_CHANNELS = Object.freeze({
   getBootstrap: 'ostrel:desktop:get-bootstrap',
   localePreferenceSave: 'ostrel:desktop:locale-preference-save',
+  palettePreferenceSave: 'ostrel:desktop:palette-preference-save',
   authEmailPreferenceLoad: 'ostrel:desktop:auth-email-preference-load',
   authEmailPreferenceSave: 'ostrel:desktop:auth-email-preference-save',
   reportNavigation: 'ostrel:desktop:report-navigation',

@@ -1,4 +1,5 @@
 import { DESKTOP_LOCALES, type DesktopLocale } from '../desktop/locales.ts';
+import { PALETTES } from '../desktop/palettes.ts';
 import { trimmedEmail } from '../values/email.ts';
 import { DesktopContractError, desktopRequest, parseEnum } from './fields.ts';
 
@@ -18,6 +19,10 @@ export function parseDesktopLocalePreference(value: unknown): DesktopLocale | nu
 }
 
 export const parseSaveLocalePreferenceRequest = desktopRequest({ locale: parseLocale });
+
+export const parseSavePalettePreferenceRequest = desktopRequest({
+  palette: (value) => parseEnum(value, PALETTES, 'desktop palette'),
+});
 
 function parseRememberedEmail(value: unknown): string {
   const email = trimmedEmail(value);

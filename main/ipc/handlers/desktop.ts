@@ -1,4 +1,5 @@
 import type { DesktopLocale } from '../../contracts/desktop/locales.ts';
+import type { Palette } from '../../contracts/desktop/palettes.ts';
 import type { StartupSnapshot } from '../../contracts/desktop/startup.ts';
 import type { AppWindow, HostSystem } from '../../../platform/ports.ts';
 import { DESKTOP_IPC_CHANNELS as CHANNELS } from '../../contracts/ipc/channels.ts';
@@ -6,6 +7,7 @@ import {
   parseGetBootstrapRequest,
   parseSaveAuthEmailPreferenceRequest,
   parseSaveLocalePreferenceRequest,
+  parseSavePalettePreferenceRequest,
   parseSetWindowChromeAppearanceRequest,
 } from '../../contracts/ipc/desktop-requests.ts';
 import type { Source } from '../../contracts/values/listeners.ts';
@@ -19,12 +21,14 @@ export interface DesktopFacts {
   readonly startup: { readonly snapshot: StartupSnapshot; readonly subscribe: Source<StartupSnapshot> };
   readonly preview: { readonly snapshot: unknown };
   readonly localePreference: { save(locale: DesktopLocale): Promise<void> };
+  readonly palettePreference: { save(palette: Palette): Promise<void> };
   readonly authEmailPreference: { load(): Promise<string | null>; save(email: string): Promise<void> };
 }
 
 /** What the window needs to know of the desktop around it, and the member's choices that belong to the computer. */
 export function serveDesktop(channels: WindowChannels, facts: DesktopFacts): void {
-  const { appVersion, platform, startup, preview, getWindow, localePreference, authEmailPreference } = facts;
+  const { appVersion, platform, startup, preview, getWindow } = facts;
+  const { localePreference, palettePreference, authEmailPreference } = facts;
   channels.serve(CHANNELS.getBootstrap, parseGetBootstrapRequest, ({ schemaVersion }) => ({
     schemaVersion,
     appVersion,
@@ -34,6 +38,10 @@ export function serveDesktop(channels: WindowChannels, facts: DesktopFacts): voi
   }));
   channels.serve(CHANNELS.localePreferenceSave, parseSaveLocalePreferenceRequest, async ({ locale }) => {
     await localePreference.save(locale);
+    return null;
+  });
+  channels.serve(CHANNELS.palettePreferenceSave, parseSavePalettePreferenceRequest, async ({ palette }) => {
+    await palettePreference.save(palette);
     return null;
   });
   channels.serve(CHANNELS.authEmailPreferenceLoad, parseGetBootstrapRequest, () =>

@@ -34,6 +34,7 @@ const uiState = quoted({
 export const CALLS: Readonly<Record<string, string>> = {
   'desktop.getBootstrap()': 'ok',
   "desktop.saveLocalePreference('de')": 'internal-error',
+  "desktop.savePalettePreference('dark')": 'internal-error',
   'desktop.loadAuthEmailPreference()': 'internal-error',
   "desktop.saveAuthEmailPreference('ann@example.org')": 'internal-error',
   "desktop.setWindowChromeAppearance('dark')": 'ok',

@@ -118,6 +118,7 @@ export function openTestChannels(services: Partial<DesktopIpcOptions> = {}) {
       subscribe: idle,
     },
     localePreference: unused('localePreference'),
+    palettePreference: unused('palettePreference'),
     mail: unused('mail'),
     meetings: unused('meetings'),
     nativeChat: unused('nativeChat', { staging: unused('staging'), actions: unused('actions') }),

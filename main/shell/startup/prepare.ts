@@ -21,6 +21,7 @@ import { DiagnosticRecorder } from '../diagnostics/recorder.ts';
 import { readDesktopIdentity, type DesktopIdentity } from '../identity/desktop-identity.ts';
 import { resolveRuntimeUserDataPath } from '../identity/user-data-path.ts';
 import { FileDesktopLocalePreferenceStore } from '../member/locale-preference.ts';
+import { FilePalettePreferenceStore } from '../member/palette-preference.ts';
 import { FileAuthEmailPreferenceStore } from '../member/sign-in-email.ts';
 import { APPLICATION_SCHEMES } from '../window/app-scheme.ts';
 
@@ -113,6 +114,7 @@ export function prepareShell({ life, sessions }: Platform, { identity, userDataP
 
 export interface MemberPreferences {
   readonly locale: FileDesktopLocalePreferenceStore;
+  readonly palette: FilePalettePreferenceStore;
   readonly email: FileAuthEmailPreferenceStore;
 }
 
@@ -120,6 +122,7 @@ export function createMemberPreferences({ userDataPath }: RunSettings): MemberPr
   const file = (name: string) => path.join(userDataPath, 'private', name);
   return {
     locale: new FileDesktopLocalePreferenceStore(file('locale-preference-v1.json')),
+    palette: new FilePalettePreferenceStore(file('palette-preference-v1.json')),
     email: new FileAuthEmailPreferenceStore(privateSessionFile(file('auth-email-preference-v1.json'))),
   };
 }

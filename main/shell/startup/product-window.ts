@@ -33,6 +33,7 @@ export function createWindowManager(
     // An installer may close the window before it asks the application to quit.
     isQuitting: () => state.shutdownStarted || state.updater?.snapshot.phase === 'installing',
     localePreference: () => preferences.locale.current,
+    palettePreference: () => preferences.palette.current,
     stoppedPageTexts: () => currentNativeCatalog(preferences.locale.current, host.languages()).stoppedPage,
     windowState: new FileDesktopWindowStateStore(
       path.join(userDataPath, 'private', 'product-window-state-v1.json'),

@@ -37,7 +37,7 @@ export async function startDesktop(start: DesktopStart): Promise<void> {
   joinNetwork(start);
   await ready;
   start.shutdown.register('interface-health', interfaceHealth.start());
-  await loadLocale(start);
+  await Promise.all([loadLocale(start), start.preferences.palette.load()]);
   if (settings.measuresPerformance) await measurePerformance(start);
   startup.markShellReady();
   stage('shell-ready');
@@ -89,6 +89,7 @@ export async function startDesktop(start: DesktopStart): Promise<void> {
     platform: platform.host.system,
     startup,
     localePreference: start.preferences.locale,
+    palettePreference: start.preferences.palette,
     authEmailPreference: start.preferences.email,
     product: application.product,
     recovery: application.cloud.recovery,

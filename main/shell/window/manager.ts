@@ -1,4 +1,5 @@
 import type { DesktopLocale } from '../../contracts/desktop/locales.ts';
+import { PALETTE_BACKGROUNDS, type Palette } from '../../contracts/desktop/palettes.ts';
 import { DESKTOP_IPC_CHANNELS } from '../../contracts/ipc/channels.ts';
 import { isAllowedRendererNavigation, type RendererTarget } from '../../ipc/renderer-target.ts';
 import type {
@@ -61,6 +62,7 @@ interface PrimaryWindowManagerOptions {
   readonly isQuitting: () => boolean;
   readonly windowState: FileDesktopWindowStateStore;
   readonly localePreference: () => DesktopLocale | null;
+  readonly palettePreference: () => Palette | null;
   readonly stoppedPageTexts: () => StoppedPageTexts;
 }
 
@@ -152,18 +154,20 @@ export class PrimaryWindowManager {
   }
 
   #build(placement: DesktopWindowPlacement | null): AppWindow {
-    const { bridgeScript, favicons, localePreference, packaged, platform, system, target } = this.#options;
+    const { bridgeScript, favicons, packaged, platform, system, target } = this.#options;
+    const palettePreference = this.#options.palettePreference();
     const session = platform.sessions.named('ostrel-app', { kept: false });
     const window = platform.windows.create({
       title: 'Ostrel',
       minimumWidth: MINIMUM_WINDOW_WIDTH,
       minimumHeight: MINIMUM_WINDOW_HEIGHT,
-      backgroundColour: '#f3efe7',
+      backgroundColour: PALETTE_BACKGROUNDS[palettePreference ?? 'ostrel'],
       ...createPrimaryWindowChrome(system),
       ...(placement?.bounds ?? DEFAULT_CONTENT),
       page: createSecureRendererPreferences(session, bridgeScript, {
         devTools: !packaged,
-        localePreference: localePreference(),
+        localePreference: this.#options.localePreference(),
+        palettePreference,
       }),
     });
     this.#window = window;

@@ -1,8 +1,10 @@
+import { readFileSync } from 'node:fs';
 import { mkdtemp, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { PALETTE_BACKGROUNDS } from '../../contracts/desktop/palettes.ts';
 import { resolveRendererTarget } from '../../ipc/renderer-target.ts';
 import type { PermissionQuestion, SessionDecisions, WebSession } from '../../../platform/ports.ts';
 import { installPackagedRendererProtocol, resolveApplicationResourcePath } from './app-scheme.ts';
@@ -156,6 +158,7 @@ function setUpManager(attach = async (): Promise<void> => undefined) {
     isQuitting: () => false,
     windowState: { load: async () => null },
     localePreference: () => null,
+    palettePreference: () => null,
     onWindowCreated: () => undefined,
   } as never);
   return { manager, windows };
@@ -256,4 +259,12 @@ test('a page that loads but never mounts counts as failed, and everybody who ask
   expect(await Promise.all(answers)).toEqual([false, false]);
   recovery.crashed('clean-exit');
   expect(recovery.snapshot().phase).toBe('crashed');
+});
+
+test('a window opens on the ground that its page then draws', () => {
+  const css = readFileSync(path.join(import.meta.dirname, '../../../renderer/theme/palettes.css'), 'utf8');
+  const drawn = css.matchAll(/data-theme='([\w-]+)'\] \{[^}]*--background: (#\w+)/g);
+  expect(Object.fromEntries(Array.from(drawn, ([, palette, colour]) => [palette, colour]))).toEqual(
+    PALETTE_BACKGROUNDS,
+  );
 });
