@@ -53,15 +53,18 @@ async function buildPage(folder: string): Promise<void> {
     import('vite'),
     import('@vitejs/plugin-react'),
   ]);
-  const firstScreen = new Set<string>();
-  const addWithImports = (id: string, graph: ChunkingContext): void => {
+  /** By module, which part of the first screen needs it first. */
+  const firstScreen = new Map<string, string>();
+  const addWithImports = (id: string, part: string, graph: ChunkingContext): void => {
     if (firstScreen.has(id)) return;
-    firstScreen.add(id);
-    for (const imported of graph.getModuleInfo(id)?.importedIds ?? []) addWithImports(imported, graph);
+    firstScreen.set(id, part);
+    for (const imported of graph.getModuleInfo(id)?.importedIds ?? []) addWithImports(imported, part, graph);
   };
-  const isOnFirstScreen = (id: string, graph: ChunkingContext): boolean => {
-    for (const file of FIRST_SCREEN) addWithImports(normalizePath(path.join(ROOT, 'renderer', file)), graph);
-    return firstScreen.has(id);
+  const partOfFirstScreen = (id: string, graph: ChunkingContext): string | undefined => {
+    for (const file of FIRST_SCREEN) {
+      addWithImports(normalizePath(path.join(ROOT, 'renderer', file)), path.parse(file).name, graph);
+    }
+    return firstScreen.get(id);
   };
   // A test that builds says "test" here, and the page would get the slow libraries that are meant for developers.
   const environment = process.env['NODE_ENV'];
@@ -91,10 +94,18 @@ async function buildPage(folder: string): Promise<void> {
                 { name: 'icons', test: /node_modules\/lucide-react\//, minShareCount: 2 },
                 {
                   // It is loaded with the first screen, which must not wait for what only other views share.
-                  name: (id, graph) => (isOnFirstScreen(id, graph) ? 'shared' : null),
+                  name: (id, graph) => (partOfFirstScreen(id, graph) ? 'shared' : null),
                   debugName: 'shared',
                   test: /(renderer\/(parts|data|app)|main\/contracts\/values)\/.*tsx?$/,
                   minShareCount: 6,
+                },
+                {
+                  name: (id, graph) => {
+                    const part = partOfFirstScreen(id, graph);
+                    return part ? `for-${part}` : null;
+                  },
+                  debugName: 'first screen',
+                  minShareCount: 2,
                 },
               ],
             },
