@@ -35,7 +35,7 @@ export interface Route {
   /** The template that the Library opens with. */
   readonly libraryItem?: {
     readonly id: string;
-    readonly componentType: 'task_template' | 'workflow_template';
+    readonly componentType: 'skill' | 'task_template' | 'workflow_template';
   };
   /** A narrow window shows the open chat in place of the list of chats. */
   readonly conversation?: boolean;

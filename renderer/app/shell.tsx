@@ -67,7 +67,11 @@ export function Shell() {
   const navigationOpener = useRef<Element | null>(null);
   const [settingsSection, showSettings] = useState<string | null>(null);
   const settingsDialog = useMemo(
-    () => ({ isOpen: settingsSection !== null, showConnectors: () => showSettings('connectors') }),
+    () => ({
+      isOpen: settingsSection !== null,
+      show: showSettings,
+      showConnectors: () => showSettings('connectors'),
+    }),
     [settingsSection],
   );
   const waiting = useWaitingCount();

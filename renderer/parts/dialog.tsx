@@ -115,7 +115,7 @@ export function Confirmation({
       {children}
       <Refusal text={refusal} />
       <DialogActions>
-        <Button autoFocus onClick={onClose}>
+        <Button look="quiet" autoFocus onClick={onClose}>
           {decline ?? t('common.cancel')}
         </Button>
         <Button

@@ -49,7 +49,9 @@ export function SiteSignIn({ tabId, request, commands }: SiteSignInProps) {
           onChange={({ target }) => setPassword(target.value)}
         />
         <DialogActions>
-          <Button onClick={() => answer(null)}>{t('common.cancel')}</Button>
+          <Button look="quiet" onClick={() => answer(null)}>
+            {t('common.cancel')}
+          </Button>
           <Button type="submit" look="filled">
             {t('browser.signIn.submit')}
           </Button>

@@ -179,6 +179,7 @@ export function EventDialog({ subject, accounts, calendars, onSaved, onClose }: 
         <Refusal text={refusal} />
         <DialogActions>
           <Button
+            look="quiet"
             onClick={() => {
               clearDraft();
               onClose();

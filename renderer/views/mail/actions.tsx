@@ -196,7 +196,9 @@ function NewLabel({
         }}
       />
       <DialogActions>
-        <Button onClick={onClose}>{t('common.cancel')}</Button>
+        <Button look="quiet" onClick={onClose}>
+          {t('common.cancel')}
+        </Button>
         <Button look="filled" off={name.trim() === ''} onClick={add}>
           {t('common.save')}
         </Button>

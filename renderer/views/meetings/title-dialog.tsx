@@ -45,7 +45,9 @@ export function TitleDialog({ heading, action, initial, note, onSubmit, onClose 
           onChange={(event) => setTitle(event.currentTarget.value)}
         />
         <DialogActions>
-          <Button onClick={onClose}>{t('common.cancel')}</Button>
+          <Button look="quiet" onClick={onClose}>
+            {t('common.cancel')}
+          </Button>
           <Button type="submit" look="filled" working={working}>
             {action}
           </Button>

@@ -117,7 +117,9 @@ export function useFormats(editor: RefObject<HTMLDivElement | null>) {
             endLink(event.key === 'Enter' ? address : null);
           }}
         />
-        <Button onClick={() => endLink(null)}>{t('common.cancel')}</Button>
+        <Button look="quiet" onClick={() => endLink(null)}>
+          {t('common.cancel')}
+        </Button>
         <Button off={!address} onClick={() => endLink(address)}>
           {t('mail.format.add')}
         </Button>

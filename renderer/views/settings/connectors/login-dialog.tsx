@@ -67,7 +67,7 @@ export function LoginDialog({ title, text, kind, onSave, onCancel }: LoginDialog
         />
         <Refusal text={refusal} />
         <DialogActions>
-          <Button off={working} onClick={onCancel}>
+          <Button look="quiet" off={working} onClick={onCancel}>
             {t('common.cancel')}
           </Button>
           <Button type="submit" look="filled" off={!isComplete} working={working}>

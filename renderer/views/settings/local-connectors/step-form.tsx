@@ -38,7 +38,7 @@ export function StepForm(props: StepFormProps) {
       {children}
       <Refusal text={refusal} />
       <DialogActions>
-        <Button off={working} onClick={onLeave}>
+        <Button look="quiet" off={working} onClick={onLeave}>
           {leave}
         </Button>
         {action && (
