@@ -92,7 +92,7 @@ test('an organization that is opened without a connection fills itself once ther
   const { page } = ida;
   await ida.loseNetwork();
   await page.click('button', /^Harbor/);
-  await page.find('StaticText', /^Die Cloud hat nicht geantwortet/);
+  await page.find('StaticText', /^Der Dienst von Ostrel hat nicht geantwortet/);
   await ida.control.reset();
   await page.find('StaticText', 'Heute ist nichts fällig');
 });

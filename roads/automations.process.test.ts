@@ -199,7 +199,7 @@ test(
     await expectAccessible(mara.page);
     await page.click('button', 'Save');
     await expect.poll(rowText, PATIENCE).toMatch(/Every Mon and Fri at 0?9:00[^]*On/);
-    await choose('Choose who runs it');
+    await choose('Choose who it runs for');
     await page.click('combobox', 'Runs for');
     await page.click('option', /^Each member/);
     await page.click('button', 'Save');

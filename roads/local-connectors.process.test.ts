@@ -131,9 +131,9 @@ test('an agent task starts with the saved login', async () => {
   await vi.waitFor(async () => expect(await page.findAll('listbox')).toEqual([]), PATIENCE);
   await fill('Instructions', 'stock of oat milk');
   await page.click('button', 'Create task');
-  await page.click('button', 'Add something it may use');
+  await page.click('button', 'Add a skill or connector');
   await page.click('menuitem', 'Warehouse');
-  await page.find('button', 'Without Warehouse');
+  await page.find('button', 'Remove Warehouse');
   await page.click('button', 'Start the agent');
   await page.find('StaticText', /There are 30 of oat milk in stock/);
 });

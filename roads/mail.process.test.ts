@@ -58,10 +58,10 @@ async function open(subject: string): Promise<void> {
 }
 
 async function write(to: string, subject: string, text: string): Promise<void> {
-  await keys.use('New mail');
+  await keys.use('New email');
   await keys.fill('To', to);
   await keys.fill('Subject', subject);
-  await keys.fill('Mail text', text);
+  await keys.fill('Email text', text);
 }
 
 beforeAll(async () => {
@@ -225,7 +225,7 @@ describe.each([
     writeFileSync(file, 'Bags,40');
     await write('jonas', `Order by ${name}`, 'Forty bags.');
     await page.press('Control+Enter');
-    await shows('“jonas” is not a mail address.');
+    await shows('“jonas” is not an email address.');
     await keys.fill('To', JONAS);
     await keys.use('Cc, Bcc');
     await keys.fill('Bcc', 'elif@northfold.example');
@@ -233,8 +233,8 @@ describe.each([
     await keys.use('Attach files');
     await page.find('button', 'Remove order.csv');
     await expectAccessible(mara.page);
-    await keys.use('Send mail');
-    await isGone('dialog', 'New mail');
+    await keys.use('Send email');
+    await isGone('dialog', 'New email');
     const arrived = {
       html: 'Forty bags.',
       to: [{ address: JONAS }],
@@ -251,16 +251,16 @@ describe.each([
     await keys.fill('To', `${provider}@forward.example`);
     // Outlook's own forward takes them along by itself.
     if (isGmail) await page.find('button', 'Remove Certificates.pdf');
-    await keys.use('Send mail');
+    await keys.use('Send email');
     await page.find('button', 'Reply');
     expect((await messages(`${provider}@forward.example`, 'Huila'))[0]?.attachments).toHaveLength(2);
 
     await keys.use('Reply to all');
-    await page.find('textbox', 'Mail text');
+    await page.find('textbox', 'Email text');
     await page.press('Control+b');
     await page.type(`We take it, says ${name}.`);
     await expectAccessible(mara.page);
-    await keys.use('Send mail');
+    await keys.use('Send email');
     await page.find('button', 'Reply');
     expect((await messages('priya@northfold.example', 'Huila'))[0]?.html).toContain(
       `<b>We take it, says ${name}.</b>`,
@@ -273,16 +273,16 @@ describe.each([
     const subject = `Later by ${name}`;
     await write(JONAS, subject, 'Not yet.');
     await keys.use('Save in Drafts');
-    await isGone('dialog', 'New mail');
+    await isGone('dialog', 'New email');
     await keys.use(/^Drafts/);
     await open(subject);
     await keys.use('Continue writing');
-    await expect.poll(() => page.evaluate('document.activeElement.ariaLabel'), POLL).toBe('Mail text');
+    await expect.poll(() => page.evaluate('document.activeElement.ariaLabel'), POLL).toBe('Email text');
     await keys.use('Cc, Bcc');
     await keys.fill('Bcc', 'hidden@outside.example');
     await keys.use('Send later');
     await keys.use('Schedule');
-    await isGone('dialog', 'New mail');
+    await isGone('dialog', 'New email');
     await isGone('option', new RegExp(subject));
     expect(await messages(MARA, subject)).toMatchObject([{ places: expect.arrayContaining(['trash']) }]);
     await keys.use(/^Scheduled/);
@@ -291,12 +291,12 @@ describe.each([
     await keys.use('Remove the time');
 
     await mara.control.fail({ path: GATEWAY, tool: sendTool, action: { kind: 'close', when: 'after' } });
-    await keys.use('Send mail');
+    await keys.use('Send email');
     await shows(/may have been sent/);
     await shows('Not yet.');
     expect(await messages('hidden@outside.example', subject)).toHaveLength(1);
     await keys.use('Discard');
-    await page.find('dialog', 'Discard this mail?');
+    await page.find('dialog', 'Discard this email?');
     await page.press('Tab');
     await page.press('Enter');
     await shows('Nothing here');
@@ -369,8 +369,8 @@ describe.each([
     await keys.use('Email');
     await open('Blank sender');
     await keys.use('Reply');
-    await keys.fill('Mail text', 'Who are you?');
-    await keys.use('Send mail');
+    await keys.fill('Email text', 'Who are you?');
+    await keys.use('Send email');
     await shows(/^There was no connection/);
     await page.click('option', /Delivery note 20/);
     await page.find('heading', 'This conversation could not be loaded');
@@ -378,7 +378,7 @@ describe.each([
     await mara.control.reset();
     await page.click('option', /Blank sender/);
     await shows('Who are you?');
-    await keys.use('Send mail');
+    await keys.use('Send email');
     await expect
       .poll(async () => (await messages('x@odd.example', 'Blank')).length, POLL)
       .toBe(isGmail ? 1 : 2);

@@ -152,7 +152,7 @@ test('each other kind opens from Files, or is offered for opening outside', asyn
     await page.find(role, shown);
     await expectAccessible(tomas.page);
   }
-  await page.click('button', 'Open outside');
+  await page.click('button', 'Open in another app');
   await expect
     .poll(() => readFile(path.join(tools, 'opened'), 'utf8'), SOON)
     .toBe(`${inProject('offer.docx')}\n`);

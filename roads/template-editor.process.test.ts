@@ -100,7 +100,7 @@ test('on a board a task is dragged into another stage, and a new item is asked f
   await page.press('Tab');
   await page.press('Enter');
   await page.find('button', 'In progress');
-  await page.click('button', 'Show all of it');
+  await page.click('button', 'Fit');
   const done = await page.locate('button', 'Done');
   await page.drag(await at(CUP), { x: done.x, y: done.y + 80 });
   const fromDone = async () => Math.abs((await offset(CUP, /^Done$/)).x);
@@ -111,7 +111,7 @@ test('on a board a task is dragged into another stage, and a new item is asked f
 
   await page.click('button', 'Add a task to “Done”');
   await page.type('Tell the shops');
-  await page.click('button', 'Way out');
+  await page.click('button', 'Add an outcome');
   await page.click('button', 'Add a task to “Done”');
   await page.click('menuitem', 'No');
   await page.type('Ask again');

@@ -115,7 +115,7 @@ test('an action that waits for the sign-in says so, and can be cancelled', async
   }).observe(document.body, { childList: true, subtree: true })`);
   await page.click('button', 'Cancel waiting');
   // Well before the wait would have timed out.
-  await page.find('StaticText', /^The cloud did not answer/);
+  await page.find('StaticText', /^Ostrel’s service did not answer/);
   expect(await valueOf('Title')).toBe('Pack the samples');
   await expect.poll(() => page.evaluate('globalThis.hasStopped')).toBe(true);
 });

@@ -158,19 +158,19 @@ describe('Tuesday', DAY, () => {
   test('a mail goes from Google to Microsoft, and its answer comes back', async () => {
     const [hers, his] = [new Keyboard(mara.page), new Keyboard(jonas.page)];
     await mara.page.click('button', 'Email');
-    await mara.page.click('button', 'New mail');
+    await mara.page.click('button', 'New email');
     await hers.fill('To', 'jonas@northfold.example');
     await hers.fill('Subject', 'The new grinder');
-    await hers.fill('Mail text', 'Can you set it up on Friday?');
-    await hers.use('Send mail');
+    await hers.fill('Email text', 'Can you set it up on Friday?');
+    await hers.use('Send email');
     // His page fetches the mail when it opens, and then not for two minutes.
-    await expect.poll(() => mara.page.findAll('dialog', 'New mail'), PATIENCE).toEqual([]);
+    await expect.poll(() => mara.page.findAll('dialog', 'New email'), PATIENCE).toEqual([]);
 
     await jonas.page.click('button', 'Email');
     await jonas.page.click('option', /The new grinder/);
     await jonas.page.click('button', 'Reply');
-    await his.fill('Mail text', 'Friday is fine.');
-    await his.use('Send mail');
+    await his.fill('Email text', 'Friday is fine.');
+    await his.use('Send email');
     await jonas.page.find('button', 'Reply');
     await mara.page.click('button', 'Check for mail');
     await shows(mara, /Friday is fine/, 'main');

@@ -96,7 +96,7 @@ test('a version that is no longer admitted fetches the next one and offers to in
 test('without a newer version at hand there is another way to it', async () => {
   const failed: UpdaterView = { ...IDLE, versionRequirement: required, state: 'error' };
   const page = await open({ now: { ...IDLE, versionRequirement: required }, fetched: failed });
-  await page.button('Fetch it in the browser');
+  await page.button('Download in your browser');
   const again = await page.button('Try again');
   await act(async () => again.click());
   expect(page.asked).toEqual(['load', 'fetch', 'fetch']);
@@ -120,8 +120,8 @@ function MenuEntry() {
 }
 
 test.each([
-  [null, 'Ostrel could not look for updates.'],
-  ['2.0.0', 'The newer version could not be fetched.'],
+  [null, 'Ostrel could not check for updates.'],
+  ['2.0.0', 'The newer version could not be downloaded.'],
 ])(
   'a failure with the available version %s is told once, until a download runs',
   async (availableVersion, text) => {
@@ -134,11 +134,11 @@ test.each([
     );
     const notices = () =>
       Array.from(document.querySelectorAll('[aria-label=Notices] p'), (p) => p.textContent);
-    const look = await page.button('Look for updates');
+    const look = await page.button('Check for updates');
     await act(async () => look.click());
     await act(async () => look.click());
     expect(notices()).toEqual([text]);
     await page.tell({ ...failed, state: 'downloading' });
-    expect([notices(), look.textContent]).toEqual([[], 'Fetching the update…']);
+    expect([notices(), look.textContent]).toEqual([[], 'Downloading the update…']);
   },
 );

@@ -42,7 +42,7 @@ export const ACHIEVEMENT_TEXTS: AchievementCatalogue = {
   workflow_created: texts(
     'In motion',
     'Start a workflow.',
-    'A workflow carries work from step to step.',
+    'A workflow carries work from task to task.',
     'Your first workflow is running.',
     'Start a workflow from a template.',
   ),
@@ -65,7 +65,7 @@ export const ACHIEVEMENT_TEXTS: AchievementCatalogue = {
     'Answer an agent’s request for approval.',
     'What matters waits for your word.',
     'You made your first decision.',
-    'Ask for a command, then allow or decline it.',
+    'Ask for a command, then allow or refuse it.',
   ),
   first_file_read: texts(
     'Close reading',
@@ -195,9 +195,9 @@ export const ACHIEVEMENT_TEXTS: AchievementCatalogue = {
   ),
   workflow_dependency: texts(
     'First things first',
-    'Connect two steps of a workflow template.',
-    'A connection lets one step wait for another.',
-    'Your steps have an order.',
+    'Connect two tasks of a workflow template.',
+    'A connection lets one task wait for another.',
+    'Your tasks have an order.',
     'Let “Review” follow “Draft”.',
   ),
   template_customized: texts(
@@ -217,7 +217,7 @@ export const ACHIEVEMENT_TEXTS: AchievementCatalogue = {
   workflow_launched: texts(
     'Lift-off',
     'Start another workflow from a template.',
-    'One template serves many runs.',
+    'One template serves many workflows.',
     'Your workflow has launched.',
     'Start the same template for a second customer.',
   ),
@@ -258,14 +258,14 @@ export const ACHIEVEMENT_TEXTS: AchievementCatalogue = {
   ),
   workflow_parallel: texts(
     'Side by side',
-    'Let one step of a template lead to two.',
-    'Independent steps need not wait for each other.',
-    'Your steps run side by side.',
+    'Let one task of a template lead to two.',
+    'Independent tasks need not wait for each other.',
+    'Your tasks run side by side.',
     'Start text and design after the brief.',
   ),
   workflow_join: texts(
     'All together',
-    'Let one step of a template wait for two.',
+    'Let one task of a template wait for two.',
     'A join waits until everything is there.',
     'Your branches meet again.',
     'Publish once text and design are done.',
@@ -300,7 +300,7 @@ export const ACHIEVEMENT_TEXTS: AchievementCatalogue = {
   ),
   template_system: texts(
     'System',
-    'Save a template of five or more connected steps.',
+    'Save a template of five or more connected tasks.',
     'A whole process fits into one template.',
     'You built a system.',
     'Draw an order from request to invoice.',

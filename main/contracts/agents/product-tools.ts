@@ -25,13 +25,13 @@ type Access = 'read' | 'write' | 'ask';
 
 // Listings follow this order. The number ends the tool's catalogue id: never change or reuse one.
 const TABLE = [
-  ['workflow_runs.search', 1, 'read', 'workflow', 'Search workflow runs'],
-  ['workflow_runs.history', 2, 'read', 'workflow', 'Read run history'],
+  ['workflow_runs.search', 1, 'read', 'workflow', 'Search workflows'],
+  ['workflow_runs.history', 2, 'read', 'workflow', 'Read workflow history'],
   ['projects.members', 3, 'read', 'users', 'List project members'],
-  ['workflow_runs.get', 4, 'read', 'workflow', 'Read workflow run'],
-  ['workflow_runs.update_fields', 5, 'write', 'workflow', 'Update run fields'],
-  ['workflow_runs.launch', 6, 'write', 'workflow', 'Start workflow run'],
-  ['workflow_runs.move', 7, 'write', 'workflow', 'Move workflow run'],
+  ['workflow_runs.get', 4, 'read', 'workflow', 'Read workflow'],
+  ['workflow_runs.update_fields', 5, 'write', 'workflow', 'Update workflow fields'],
+  ['workflow_runs.launch', 6, 'write', 'workflow', 'Start workflow'],
+  ['workflow_runs.move', 7, 'write', 'workflow', 'Move workflow'],
   ['tasks.get', 8, 'read', 'circle-check', 'Read task'],
   ['tasks.start', 9, 'write', 'circle-check', 'Start task'],
   ['tasks.finish', 10, 'write', 'circle-check', 'Finish task'],

@@ -25,7 +25,7 @@ export function stageLook({ id, icon, color }: WorkflowState, stages: Stages): S
   return { icon: icon ?? usual.icon, color: color ?? usual.color };
 }
 
-const PLAIN_NAMES = { finish: 'Finish', path: (number: number) => `Path ${number}` };
+const PLAIN_NAMES = { finish: 'Finish', path: (number: number) => `Outcome ${number}` };
 
 /**
  * The ways out of a decision task, each with an id by which finishing the task can name it. Older boards saved no

@@ -26,7 +26,7 @@ export const SKILL_PACKAGE_FAILURE_MESSAGES = {
   unsupportedField:
     'The header of SKILL.md may hold only name, description, license, compatibility and metadata.',
   metadataInvalid: 'The "metadata" in SKILL.md must be at most 64 pairs of a name and a text.',
-  uploadFailed: 'The uploaded skill failed its check in the cloud. Try again.',
+  uploadFailed: "The uploaded skill failed the check by Ostrel's service. Try again.",
   secretName: 'A file of this skill seems to contain a password or key. Remove it and try again.',
   secret: '"{path}" seems to contain a password or key. Remove it and try again.',
   fileName: 'Rename "{path}": its name doesn\'t work on every computer.',

@@ -19,7 +19,7 @@ Wenn Sie das Fenster schließen, läuft Ostrel weiter, und die Agenten arbeiten 
 2. Sagen Sie, was Sie brauchen und wie ein gutes Ergebnis aussieht.
 3. Hängen Sie Dateien an, nennen Sie mit @ eine Datei aus dem Ordner des Chats oder wählen Sie mit / eine Fähigkeit.
 
-Sie können schreiben, während der Agent arbeitet: Ihre Nachricht kommt in die Warteschlange. {chats.composer.stop} beendet die Antwort. Chats bleiben auf diesem Computer, Ihr Team sieht sie nicht.`,
+Sie können schreiben, während der Agent arbeitet: Ihre Nachricht kommt in die Warteschlange. {chats.composer.stop} beendet die Antwort. Chats bleiben auf diesem Computer, Ihr Team sieht sie nicht. Nur im Chat einer Aufgabe werden die Antworten des Agenten auch als Kommentare zur Aufgabe gespeichert.`,
   },
   tasks: {
     title: 'Aufgaben für Menschen und Agenten',

@@ -18,7 +18,7 @@ Closing the window leaves Ostrel running, so agents go on working. If the connec
 2. Say what you need and what a good result looks like.
 3. Attach files, type @ to name a file of the chat’s folder, or type / to choose a skill.
 
-You can write while the agent works: your message waits in the queue. {chats.composer.stop} ends the answer. Chats stay on this computer, and your colleagues do not see them.`,
+You can write while the agent works: your message waits in the queue. {chats.composer.stop} ends the answer. Chats stay on this computer, and your colleagues do not see them. Only in a task’s chat, the agent’s answers are also saved as comments on the task.`,
   },
   tasks: {
     title: 'Tasks for people and agents',
@@ -36,7 +36,7 @@ An agent works on its owner’s computer, while Ostrel runs there. If it has a q
 
 - {people.roles.manager}: changes everything, also the people and the settings.
 - {people.roles.editor}: changes all tasks and gives them to others.
-- {people.roles.collaborator}: adds tasks and works on their own.
+- {people.roles.collaborator}: adds tasks and works on the ones they own.
 - {people.roles.viewer}: looks, and changes nothing.
 
 With {projects.settings.memory} switched on under {projects.settings.title}, agents remember what they learn in the project. Switching it off deletes what they have learned.`,
@@ -71,7 +71,7 @@ It runs on a member’s computer, so Ostrel has to be running there. If a collea
 A template says what is to be done; a skill says how. Choose {library.share} to offer one of yours to a colleague. To change somebody else’s, choose {library.fork} first.`,
   },
   connectors: {
-    title: 'Connectors, mail and calendar',
+    title: 'Connectors, email and calendar',
     text: `A connector lets agents work with another system of your organization. An administrator decides which ones you may use.
 
 1. Open {shell.settings}, then {connectors.title}.

@@ -19,7 +19,7 @@ Al cerrar la ventana, Ostrel sigue en marcha y los agentes siguen trabajando. Si
 2. Di qué necesitas y cómo es un buen resultado.
 3. Adjunta archivos, escribe @ para nombrar uno de la carpeta del chat o / para elegir una habilidad.
 
-Puedes escribir mientras el agente trabaja: tu mensaje espera en la cola. {chats.composer.stop} termina la respuesta. Los chats se quedan en este ordenador y tu equipo no los ve.`,
+Puedes escribir mientras el agente trabaja: tu mensaje espera en la cola. {chats.composer.stop} termina la respuesta. Los chats se quedan en este ordenador y tu equipo no los ve. Solo en el chat de una tarea, las respuestas del agente se guardan también como comentarios de la tarea.`,
   },
   tasks: {
     title: 'Tareas para personas y agentes',

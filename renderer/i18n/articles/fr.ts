@@ -19,7 +19,7 @@ Quand vous fermez la fenêtre, Ostrel reste actif et les agents continuent. Si l
 2. Dites ce qu’il vous faut et à quoi ressemble un bon résultat.
 3. Joignez des fichiers, tapez @ pour citer un fichier du dossier de la discussion, ou / pour choisir une compétence.
 
-Vous pouvez écrire pendant que l’agent travaille : votre message attend dans la file. {chats.composer.stop} met fin à la réponse. Les discussions restent sur cet ordinateur et vos collègues ne les voient pas.`,
+Vous pouvez écrire pendant que l’agent travaille : votre message attend dans la file. {chats.composer.stop} met fin à la réponse. Les discussions restent sur cet ordinateur et vos collègues ne les voient pas. Dans la discussion d’une tâche seulement, les réponses de l’agent sont aussi enregistrées comme commentaires de la tâche.`,
   },
   tasks: {
     title: 'Des tâches pour les personnes et les agents',

@@ -19,7 +19,7 @@ Als je het venster sluit, blijft Ostrel draaien en werken agents door. Valt de v
 2. Zeg wat je nodig hebt en hoe een goed resultaat eruitziet.
 3. Voeg bestanden toe, typ @ om een bestand uit de map van de chat te noemen, of / om een vaardigheid te kiezen.
 
-Je kunt schrijven terwijl de agent werkt: je bericht komt in de wachtrij. {chats.composer.stop} beëindigt het antwoord. Chats blijven op deze computer en je collega’s zien ze niet.`,
+Je kunt schrijven terwijl de agent werkt: je bericht komt in de wachtrij. {chats.composer.stop} beëindigt het antwoord. Chats blijven op deze computer en je collega’s zien ze niet. Alleen in de chat van een taak worden de antwoorden van de agent ook als reacties bij de taak bewaard.`,
   },
   tasks: {
     title: 'Taken voor mensen en agents',

@@ -19,7 +19,7 @@ Ao fechar a janela, o Ostrel continua ativo e os agentes continuam a trabalhar. 
 2. Diga do que precisa e como é um bom resultado.
 3. Anexe ficheiros, escreva @ para indicar um ficheiro da pasta da conversa ou / para escolher uma competência.
 
-Pode escrever enquanto o agente trabalha: a sua mensagem fica na fila. {chats.composer.stop} termina a resposta. As conversas ficam neste computador e os seus colegas não as veem.`,
+Pode escrever enquanto o agente trabalha: a sua mensagem fica na fila. {chats.composer.stop} termina a resposta. As conversas ficam neste computador e os seus colegas não as veem. Só na conversa de uma tarefa é que as respostas do agente também são guardadas como comentários na tarefa.`,
   },
   tasks: {
     title: 'Tarefas para pessoas e agentes',

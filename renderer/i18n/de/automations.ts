@@ -20,7 +20,7 @@ export const automations: Translation<typeof source> = {
   afterNextMeeting: 'Nach der nächsten Besprechung',
   failed: '„{title}“ konnte nicht starten: {time}',
   setUpBy: '{name} hat eine Automation eingerichtet, die auf Ihrem Computer läuft',
-  setUp: 'Eine Automation soll auf Ihrem Computer laufen',
+  setUp: 'Jemand hat eine Automation eingerichtet, die auf Ihrem Computer läuft',
   kinds: {
     weekly: 'An Wochentagen',
     monthly: 'An Tagen des Monats',
@@ -98,11 +98,11 @@ export const automations: Translation<typeof source> = {
     zoneUnknown: 'Wählen Sie eine Zone aus der Liste, etwa Europe/Berlin.',
     nextRuns: 'Nächste Läufe, in Ihrer Zeit',
     never: 'Diesen Tag gibt es nicht, sie würde also nie laufen.',
-    note: 'Sie läuft, solange Ostrel auf dem ausführenden Computer geöffnet ist.',
+    note: 'Sie läuft, solange Ostrel auf dem Computer dieser Person geöffnet ist.',
     checkNote: 'Soll sie nur bei Neuem starten, bitten Sie einen Agenten im Chat um eine Prüfung.',
   },
   runner: {
-    title: 'Wählen, wer sie ausführt',
+    title: 'Wählen, für wen sie läuft',
     text: 'Sie läuft auf dem Computer dieser Person, mit deren Konnektoren. Andere müssen sie unter Umständen erst freigeben.',
     asked: 'Sie läuft erst nach deren Freigabe.',
   },

@@ -57,7 +57,7 @@ export const boards: Translation<typeof source> = {
   noHistory: 'Hier ist noch nichts geschehen.',
   historyFailed: 'Der Verlauf konnte nicht geladen werden. {reason}',
   timeline: {
-    earlier: 'Frühere Durchläufe',
+    earlier: 'Ersetzte Aufgaben',
     about: 'Zu diesem Eintrag',
     handoff: 'Übergabe',
     messages: 'Nachrichten von „{title}“',

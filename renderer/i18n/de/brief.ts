@@ -28,7 +28,7 @@ export const brief: Translation<typeof source> = {
   runnersText: 'Eine Automation, die jemand für Ihren Computer einrichtet, wartet auf Ihre Zustimmung.',
   first: 'Tagesüberblick schreiben',
   moved: 'Wo Ihre Arbeit jetzt ist',
-  movedText: 'Was Sie vor den Projekten hatten, wurde in diese einsortiert.',
+  movedText: 'Ihre bisherige Arbeit wurde in diese Projekte einsortiert.',
   unshared: '„{name}“ ist jetzt privat. Nicht mehr dabei: {people}.',
   scene: {
     offer: 'Angebot prüfen',

@@ -71,7 +71,7 @@ export const browser: Translation<typeof source> = {
     unreachable: 'Diese Seite konnte nicht geladen werden',
     tabLimit: 'Zu viele Tabs sind geöffnet. Schließen Sie zuerst einen.',
     unavailable:
-      'Der Browser ist bereit, sobald die Agenten es sind. Senden Sie eine Nachricht in diesem Chat und versuchen Sie es erneut.',
+      'Der Browser ist noch nicht bereit. Senden Sie eine Nachricht in diesem Chat und versuchen Sie es erneut.',
     runEnded: 'Ostrel wartet nicht mehr. Senden Sie eine Nachricht, damit es weitergeht.',
     show: 'Dieser Tab konnte nicht angezeigt werden. Schließen Sie einen Tab und versuchen Sie es erneut.',
     general: 'Der Browser konnte das nicht ausführen. Versuchen Sie es erneut.',

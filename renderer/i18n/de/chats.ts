@@ -94,7 +94,7 @@ export const chats: Translation<typeof source> = {
     missing: 'Der Ordner ist nicht erreichbar',
   },
   composer: {
-    label: 'Eingabe',
+    label: 'Nachrichtenfeld',
     message: 'Nachricht',
     placeholder: 'Fragen Sie etwas, oder übergeben Sie eine Aufgabe',
     whileWorking: 'Ergänzen Sie etwas, während Ostrel arbeitet',
@@ -191,8 +191,7 @@ export const chats: Translation<typeof source> = {
       'Ein wöchentliches Nutzungslimit hat diese Antwort angehalten. Sobald es zurückgesetzt ist, können Sie weitermachen.',
     connection:
       'Das Modell war nicht zu erreichen. Prüfen Sie Ihre Verbindung und versuchen Sie es noch einmal.',
-    access:
-      'Ihr Zugriff hat sich geändert, während der Agent arbeitete. Versuchen Sie es noch einmal, dann wird er neu geprüft.',
+    access: 'Der Agent wurde gestoppt, weil sich Ihr Zugriff geändert hatte. Versuchen Sie es noch einmal.',
     provider:
       'Der Modellanbieter hat die Anfrage abgelehnt. Bitten Sie die Administration, Konto und Einstellungen zu prüfen.',
     busy: 'Das Modell ist ausgelastet. Warten Sie kurz und versuchen Sie es noch einmal.',
@@ -253,7 +252,7 @@ export const chats: Translation<typeof source> = {
   },
   approval: {
     heading: {
-      unredacted: 'Diese Datei ungeschwärzt senden?',
+      unredacted: 'Diese Datei senden, ohne private Angaben zu verbergen?',
       delete: 'Dateien löschen?',
       changeAndDelete: 'Dateien ändern und löschen?',
       terminal: 'Diesen Befehl ausführen?',
@@ -272,13 +271,13 @@ export const chats: Translation<typeof source> = {
     unknownSize: 'Größe unbekannt',
     project: 'Projekt',
     people: 'Personen',
-    runner: 'Ausgeführt von',
+    runner: 'Läuft für',
     eachMember: 'Jedem Mitglied',
     plainly: 'In einfachen Worten:',
     truncated: 'Diese Aktion lässt sich nicht ganz zeigen. Lehnen Sie im Zweifel ab.',
     long: 'Der Inhalt ist länger als sein Feld. Lesen Sie ihn bis zum Ende, bevor Sie zustimmen.',
     redacted:
-      'Etwas, das wie ein Geheimnis aussieht, ist hier verborgen. Lehnen Sie ab, wenn Sie es sehen müssen.',
+      'Hier ist etwas verborgen, das wie ein Passwort oder Schlüssel aussieht. Lehnen Sie ab, wenn Sie es sehen müssen, um zu entscheiden.',
     labels: {
       task: 'Aufgabe',
       output: 'Weiter mit',
@@ -348,7 +347,7 @@ export const chats: Translation<typeof source> = {
     reasoningLevel: 'Denktiefe wählen',
     reasoningLevelText: 'Neben dem Modell, wenn es Stufen hat',
     inlineUi: 'Karten und Formulare in Antworten',
-    autoCleanup: 'Aufräumen',
+    autoCleanup: 'Alte temporäre Dateien löschen',
     autoCleanupText: 'Entfernt temporäre Dateien nach 90 Tagen ohne Nutzung',
     models: 'Modelle',
     modelsText: 'Ihre Organisation bestimmt die Modelle. Sie wählen eines für jeden Chat.',

@@ -24,10 +24,11 @@ export const common: Translation<typeof source> = {
   nextMonth: 'Nächster Monat',
   notKept: 'Ihre Eingabe geht bei einem Neustart von Ostrel verloren.',
   faults: {
-    offline: 'Die Cloud hat nicht geantwortet. Versuchen Sie es erneut: Nichts geschieht doppelt.',
+    offline:
+      'Der Dienst von Ostrel hat nicht geantwortet. Versuchen Sie es erneut: Nichts geschieht doppelt.',
     auth_expired:
       'Ihre Anmeldung ist abgelaufen. Melden Sie sich wieder an und versuchen Sie es noch einmal.',
-    invalid_argument: 'Etwas darin passt nicht. Prüfen Sie Ihre Angaben.',
+    invalid_argument: 'Eine Ihrer Angaben ist ungültig. Prüfen Sie sie und versuchen Sie es erneut.',
     storage_full:
       'Auf der Festplatte ist kein Platz mehr. Geben Sie Speicherplatz frei und versuchen Sie es erneut.',
     update_required: 'Aktualisieren Sie Ostrel, um fortzufahren.',

@@ -13,7 +13,7 @@ export const folders: Translation<typeof source> = {
     searching: 'Suche in Ihren synchronisierten Laufwerken und dort, wo Ihre Kollegen ihn haben …',
     found: '„{folder}“ wurde auf diesem Computer gefunden.',
     stepsRun:
-      'Ist er verknüpft, laufen Schritte, die Kollegen Ihrem Agenten geben, auf diesem Computer von selbst.',
+      'Ist er verknüpft, laufen Aufgaben, die Kollegen Ihrem Agenten geben, auf diesem Computer von selbst.',
     notFound: 'Er wurde nicht von selbst gefunden. Wählen Sie den Ordner oder einen, der ihn enthält.',
     notInChosen:
       'Der gewählte Ordner enthält den geteilten Ordner dieses Projekts nicht. Vielleicht wird er noch synchronisiert.',
@@ -54,7 +54,8 @@ export const folders: Translation<typeof source> = {
   refusals: {
     missing:
       'Das ist nicht der geteilte Ordner dieses Projekts, oder er ist noch nicht fertig synchronisiert.',
-    permission_denied: 'Ostrel darf diesen Ordner nicht lesen und beschreiben.',
+    permission_denied:
+      'Ostrel kann diesen Ordner nicht lesen und beschreiben. Erlauben Sie den Zugriff oder wählen Sie einen anderen.',
     invalid_marker: 'Dieser Ordner gehört zu einem anderen Projekt oder einer anderen Organisation.',
     unavailable: 'Dieser Ordner lässt sich gerade nicht verwenden.',
     conflict:

@@ -6,7 +6,7 @@ export const mail: Translation<typeof source> = {
   connectText: 'Lesen und schreiben Sie hier Ihre E-Mails aus Gmail oder Outlook.',
   blocked: 'Lesen ist nicht erlaubt',
   blockedText:
-    'Das Lesewerkzeug des Konnektors ist gesperrt oder fragt nach. Erlauben Sie es, um diese Seite zu nutzen.',
+    'Bei den Werkzeugen dieses Konnektors steht das Lesen auf „Fragen“ oder „Sperren“. Stellen Sie es auf „Erlauben“, um diese Seite zu nutzen.',
   expiredText: 'Ihre Anmeldung dort ist abgelaufen.',
   openConnectors: 'Konnektoren öffnen',
   failed: 'Ihre E-Mails konnten nicht geladen werden',

@@ -6,7 +6,7 @@ export const notifications: Translation<typeof source> = {
   unread: { one: '{count} neue Mitteilung', other: '{count} neue Mitteilungen' },
   new: 'neu',
   markAll: 'Alle als gelesen markieren',
-  empty: 'Noch ist nichts passiert',
+  empty: 'Noch keine Mitteilungen',
   failed: 'Die Mitteilungen konnten nicht geladen werden',
   added: 'Sie wurden zu „{project}“ hinzugefügt',
   addedBy: '{person} hat Sie zu „{project}“ hinzugefügt',

@@ -30,7 +30,7 @@ export const projects: Translation<typeof source> = {
   on: 'An',
   off: 'Aus',
   map: {
-    edit: 'Ändern',
+    edit: 'Workflows auswählen',
     choose: 'Workflows auswählen',
     chooseText: 'Bis zu {count} Workflows passen auf die Karte.',
     noTemplates: 'Noch gibt es keinen Workflow mit Phasen.',

@@ -38,7 +38,7 @@ export const settings: Translation<typeof source> = {
   family: {
     alert: 'Alert {number}',
     'bip-bop': 'Bip bop {number}',
-    staplebops: 'Staplebops {number}',
+    staplebops: 'Signal {number}',
     nope: 'Nope {number}',
     yup: 'Yup {number}',
   },

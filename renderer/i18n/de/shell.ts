@@ -40,7 +40,7 @@ export const shell: Translation<typeof source> = {
   },
   refresh: 'Aktualisieren',
   refreshed: 'Alles ist auf dem neuesten Stand.',
-  refreshFailed: 'Die Cloud war nicht erreichbar. Prüfen Sie Ihre Verbindung.',
+  refreshFailed: 'Der Dienst von Ostrel war nicht erreichbar. Prüfen Sie Ihre Verbindung.',
   recovering: 'Ihre Anmeldung wird erneuert. Ihre Aktion wartet bis zu 30 Sekunden.',
   cancelRecovery: 'Warten abbrechen',
 };

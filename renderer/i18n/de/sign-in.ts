@@ -3,7 +3,7 @@ import type { Translation } from '../message.ts';
 
 export const signIn: Translation<typeof source> = {
   slogan: 'Arbeit planen.\nLast teilen.',
-  sloganText: 'Ein Arbeitsbereich für Ihr Team und Ihre Agenten.',
+  sloganText: 'Ein Ort für Ihr Team und Ihre Agenten.',
   language: 'Sprache',
   title: 'Anmelden',
   welcome: 'Schön, dass Sie wieder da sind.',
@@ -65,7 +65,8 @@ export const signIn: Translation<typeof source> = {
     administrator: 'Administration',
     member: 'Mitglied',
   },
-  signOutFailed: 'Sie sind hier abgemeldet, aber die Cloud war nicht zu erreichen.',
+  signOutFailed:
+    'Sie sind auf diesem Computer abgemeldet, aber der Dienst von Ostrel war nicht erreichbar, um es zu bestätigen.',
   expiredTitle: 'Ihre Anmeldung ist abgelaufen',
   expiredText: 'Melden Sie sich wieder an. Auf diesem Computer ging nichts verloren.',
   suspendedTitle: 'Diese Organisation ist gesperrt',

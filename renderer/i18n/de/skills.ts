@@ -82,7 +82,7 @@ export const skills: Translation<typeof source> = {
       'Der Kopf von SKILL.md darf nur name, description, license, compatibility und metadata enthalten.',
     metadataInvalid: '„metadata“ in SKILL.md darf höchstens 64 Paare aus Name und Text enthalten.',
     uploadFailed:
-      'Die hochgeladene Fähigkeit hat die Prüfung in der Cloud nicht bestanden. Versuchen Sie es erneut.',
+      'Der hochgeladene Skill hat die Prüfung durch den Dienst von Ostrel nicht bestanden. Versuchen Sie es erneut.',
     secretName:
       'Eine Datei dieser Fähigkeit scheint ein Passwort oder einen Schlüssel zu enthalten. Entfernen Sie das und versuchen Sie es erneut.',
     secret:

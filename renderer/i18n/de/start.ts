@@ -3,8 +3,8 @@ import type { Translation } from '../message.ts';
 
 export const start: Translation<typeof source> = {
   title: 'Alles wird vorbereitet',
-  text: 'Ihr Arbeitsbereich wird geöffnet.',
-  slow: 'Ihr Arbeitsbereich wird noch geöffnet. Beim ersten Mal dauert es etwas länger.',
+  text: 'Ihre Projekte und Chats werden geöffnet.',
+  slow: 'Ihre Projekte und Chats werden noch geöffnet. Beim ersten Mal dauert es etwas länger.',
   failed: 'Ostrel konnte nicht starten',
   failedText:
     'Beenden Sie Ostrel über das Symbol in der Leiste und öffnen Sie es erneut. Ihre Arbeit ist auf diesem Computer sicher.',

@@ -29,13 +29,15 @@ export const taskAgent: Translation<typeof source> = {
   someNotStarted: 'Eine Aufgabe konnte nicht starten.',
   taskNotStarted: '„{title}“ konnte nicht starten.',
   stages: {
-    task_read: 'Die Aufgabe konnte nicht gelesen werden.',
+    task_read: 'Die Aufgabe konnte nicht gelesen werden. Versuchen Sie es erneut.',
     dependencies: 'Es fehlt ein Ordner, Konnektor oder Skill.',
-    workspace: 'Der Ordner liegt nicht auf diesem Computer.',
-    runtime: 'Die Agenten sind auf diesem Computer noch nicht bereit.',
-    catalog: 'Das Modell oder ein Skill ist nicht verfügbar.',
-    claim: 'Die Cloud hat den Start nicht bestätigt.',
-    dispatch: 'Der Agent hat seine Anweisungen nicht angenommen.',
+    workspace:
+      'Der Ordner liegt nicht auf diesem Computer. Verknüpfen Sie ihn auf der Seite „Dateien“ des Projekts.',
+    runtime: 'Die Agenten sind auf diesem Computer noch nicht bereit. Versuchen Sie es gleich noch einmal.',
+    catalog:
+      'Das Modell oder ein Skill ist nicht verfügbar. Wählen Sie etwas anderes und starten Sie erneut.',
+    claim: 'Der Dienst von Ostrel hat den Start nicht bestätigt. Versuchen Sie es erneut.',
+    dispatch: 'Der Agent hat seine Anweisungen nicht erhalten. Starten Sie ihn erneut.',
   },
   reset: 'Agent zurücksetzen',
   resetTitle: 'Agent zurücksetzen?',

@@ -76,7 +76,7 @@ export const tasks: Translation<typeof source> = {
   startAgent: 'Agenten starten',
   startAgain: 'Neu starten',
   finishStepTitle: '„{title}“ als erledigt markieren?',
-  finishStepText: '„{workflow}“ geht sofort weiter. Dieser Schritt lässt sich nicht wieder öffnen.',
+  finishStepText: '„{workflow}“ geht sofort weiter. Diese Aufgabe lässt sich nicht wieder öffnen.',
   finish: 'Als erledigt markieren',
   acceptResult: 'Ergebnis annehmen',
   askForChanges: 'Änderungen erbitten',
@@ -96,7 +96,7 @@ export const tasks: Translation<typeof source> = {
   },
   cancel: 'Aufgabe abbrechen',
   cancelTitle: 'Diese Aufgabe abbrechen?',
-  cancelText: 'Aufgaben, die auf sie warten, bleiben blockiert, bis Sie sie wieder aufnehmen.',
+  cancelText: 'Aufgaben, die auf sie warten, bleiben blockiert, bis Sie sie wieder öffnen.',
   toTop: 'Oben halten',
   toEnd: 'Am Ende halten',
   toOwnPlace: 'Zurück an ihren Platz',
@@ -116,7 +116,7 @@ export const tasks: Translation<typeof source> = {
     failed: 'Der Agent kam nicht zum Ende',
     failedText: 'Was er bisher getan hat, bleibt erhalten.',
     gaveUp: 'Er hat es mehrmals versucht und dann aufgehört.',
-    waiting: 'Wartet auf etwas von außen',
+    waiting: 'Wartet auf etwas außerhalb von Ostrel',
     looksAgain: 'Ostrel sieht wieder nach: {time}',
     startsAt: 'Beginnt von selbst: {time}',
     noAgents: 'Agenten sind noch nicht eingerichtet',
@@ -171,5 +171,5 @@ export const tasks: Translation<typeof source> = {
   sentLater: 'Wird gesendet, sobald die Verbindung wieder da ist.',
   filesNotKept: 'Nach einem Neustart müssen Sie die Dateien erneut anhängen.',
   loadTemplateText:
-    'Die Vorlage ersetzt Beschreibung, Anweisungen und Einstellungen dieser Aufgabe. Füllen Sie danach die Platzhalter aus.',
+    'Die Vorlage ersetzt Beschreibung, Anweisungen und Einstellungen dieser Aufgabe. Füllen Sie danach die Variablen aus.',
 };

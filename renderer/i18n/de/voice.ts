@@ -13,11 +13,11 @@ export const voice: Translation<typeof source> = {
     transcribing: 'Das Gesagte wird aufgeschrieben',
     waiting: 'Wartet auf das Ende einer anderen Transkription',
     faults: {
-      denied: 'Ostrel darf das Mikrofon nicht verwenden.',
+      denied: 'Erlauben Sie Ostrel das Mikrofon in den Systemeinstellungen.',
       noMicrophone: 'Es ließ sich kein Mikrofon öffnen. Prüfen Sie, ob eines angeschlossen ist.',
       unavailable: 'Die Spracherkennung ließ sich auf diesem Computer nicht starten.',
       nothingHeard: 'Es waren keine Wörter zu hören. Sprechen Sie näher am Mikrofon.',
-      failed: 'Das Gesagte konnte nicht aufgeschrieben werden.',
+      failed: 'Das Gesagte konnte nicht in Text umgewandelt werden. Versuchen Sie es erneut.',
     },
   },
   model: {

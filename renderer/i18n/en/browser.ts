@@ -67,7 +67,7 @@ export const browser = {
     crashed: 'This page stopped working',
     unreachable: 'This page could not be loaded',
     tabLimit: 'Too many tabs are open. Close one first.',
-    unavailable: 'The browser is ready once agents are. Send a message in this chat, then try again.',
+    unavailable: 'The browser is not ready yet. Send a message in this chat, then try again.',
     runEnded: 'Ostrel is no longer waiting. Send it a message to go on.',
     show: 'This tab could not be shown. Close a tab and try again.',
     general: 'The browser could not do that. Try again.',

@@ -90,7 +90,7 @@ export const chats = {
     missing: 'The folder cannot be reached',
   },
   composer: {
-    label: 'Composer',
+    label: 'Message box',
     message: 'Message',
     placeholder: 'Ask, or hand over a piece of work',
     whileWorking: 'Add something while Ostrel works',
@@ -181,7 +181,7 @@ export const chats = {
   run: {
     limit: 'A weekly usage limit stopped this answer. You can continue once it resets.',
     connection: 'The model could not be reached. Check your connection and try again.',
-    access: 'Your access changed while the agent worked. Try again to have it checked anew.',
+    access: 'The agent stopped because your access had changed. Try again.',
     provider:
       'The model provider refused the request. Ask your administrator to check its account and settings.',
     busy: 'The model is busy. Wait a moment and try again.',
@@ -226,13 +226,13 @@ export const chats = {
   },
   dock: {
     label: 'Waiting for you',
-    fold: 'Fold',
+    fold: 'Collapse',
     approval: 'Approval',
     questions: { one: '{count} question', other: '{count} questions' },
   },
   approval: {
     heading: {
-      unredacted: 'Send this file unredacted?',
+      unredacted: 'Send this file without hiding private details?',
       delete: 'Delete files?',
       changeAndDelete: 'Change and delete files?',
       terminal: 'Run this command?',
@@ -251,15 +251,15 @@ export const chats = {
     unknownSize: 'size unknown',
     project: 'Project',
     people: 'People',
-    runner: 'Run by',
+    runner: 'Runs for',
     eachMember: 'Each member',
     plainly: 'In plain words:',
     truncated: 'Not all of this action can be shown. Refuse it if you are unsure.',
     long: 'This is longer than its box. Read it to its end before you allow it.',
-    redacted: 'Something that looks like a secret is hidden here. Refuse if you need to see it.',
+    redacted: 'What looks like a password or key is hidden here. If you need to see it to decide, refuse.',
     labels: {
       task: 'Task',
-      output: 'Continues with',
+      output: 'Outcome',
       reason: 'Reason',
       brief: 'Brief',
       create: 'Create',
@@ -324,7 +324,7 @@ export const chats = {
     reasoningLevel: 'Choose the reasoning level',
     reasoningLevelText: 'Beside the model, where it has levels',
     inlineUi: 'Cards and forms in answers',
-    autoCleanup: 'Tidy up',
+    autoCleanup: 'Delete old temporary files',
     autoCleanupText: 'Removes temporary files after 90 days without use',
     models: 'Models',
     modelsText: 'Your organization chooses the models. You pick one for each chat.',

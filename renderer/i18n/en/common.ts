@@ -21,9 +21,9 @@ export const common = {
   nextMonth: 'Next month',
   notKept: 'What you typed is lost if Ostrel restarts.',
   faults: {
-    offline: 'The cloud did not answer. Try again: nothing happens twice.',
+    offline: 'Ostrel’s service did not answer. Try again: nothing happens twice.',
     auth_expired: 'Your sign-in has ended. Sign in again, then try once more.',
-    invalid_argument: 'Something in it does not fit. Check what you entered.',
+    invalid_argument: 'Something you entered is not valid. Check it and try again.',
     storage_full: 'There is no space left on the disk. Free some space, then try again.',
     update_required: 'Update Ostrel to go on.',
     unknown: 'This did not work. Try again.',

@@ -10,7 +10,7 @@ export const files = {
   notHere: '“{name}” is not on this computer',
   copiedFrom: 'Copied from {service}',
   checked: 'Last checked: {time}',
-  cloudOnly: 'Only in the cloud. It comes down when you open it.',
+  cloudOnly: 'Only in the cloud. It is downloaded when you open it.',
   empty: 'This folder is empty',
   emptyText: 'What you and the agents save here appears in this list.',
   truncated: 'Only the first {count} items are shown. Search to find the others.',
@@ -19,7 +19,7 @@ export const files = {
   searchFailed: 'The folder could not be searched',
   searchTruncated: 'The search stopped early. There may be more.',
   openFolder: 'Open the folder',
-  openOutside: 'Open outside',
+  openOutside: 'Open in another app',
   reveal: 'Show in folder',
   copyPath: 'Copy path',
   pathCopied: 'The path is copied.',
@@ -108,7 +108,7 @@ export const files = {
     changedSinceCopy:
       'Some originals were kept, because they or their copies have changed since the move. Compare the two folders.',
     notTrashed: 'Some original files couldn’t be moved to the Trash.',
-    unusable: 'This folder can’t be used. Check that you may write to it, or choose another.',
-    unreadable: 'Check that Ostrel may read it, then try again.',
+    unusable: 'This folder can’t be used. Check that you can write to it, or choose another.',
+    unreadable: 'Check that Ostrel can read it, then try again.',
   },
 } as const;

@@ -8,7 +8,7 @@ export const folders = {
     title: 'Link “{name}”',
     searching: 'Looking in your synced drives and where your colleagues keep it…',
     found: '“{folder}” was found on this computer.',
-    stepsRun: 'Once it is linked, steps that colleagues give your agent run on this computer by themselves.',
+    stepsRun: 'Once it is linked, tasks that colleagues give your agent run on this computer by themselves.',
     notFound: 'It wasn’t found by itself. Choose the folder, or one that contains it.',
     notInChosen: 'The folder you chose doesn’t hold this project’s shared folder. It may still be syncing.',
     cloudCopy:
@@ -23,7 +23,7 @@ export const folders = {
       text: 'Attach its drive, or show where it is now.',
     },
     permission_denied: {
-      title: 'Ostrel may not open “{name}”',
+      title: 'Ostrel has no access to “{name}”',
       text: 'Allow access to the folder, then search again.',
     },
     unavailable: {
@@ -47,7 +47,7 @@ export const folders = {
   },
   refusals: {
     missing: 'That isn’t this project’s shared folder, or it hasn’t finished syncing.',
-    permission_denied: 'Ostrel may not read and write that folder.',
+    permission_denied: 'Ostrel cannot read and write that folder. Allow access to it, or choose another one.',
     invalid_marker: 'That folder belongs to another project or organization.',
     unavailable: 'That folder can’t be used right now.',
     conflict: 'That folder is already in use here, or something has just changed. Try again.',
@@ -74,8 +74,8 @@ export const folders = {
   settings: {
     title: 'Cloud copies',
     text: 'Ostrel keeps its own copy of project folders that this computer doesn’t sync.',
-    whole: 'Download projects whole',
-    wholeText: 'Up to this size. Files of larger ones come when you open them.',
+    whole: 'Download whole projects',
+    wholeText: 'Up to this size. Files of larger projects are downloaded when you open them.',
     never: 'Never',
     space: 'Space for all copies',
     spaceText: 'Beyond it, the oldest unchanged files stay only in the cloud.',

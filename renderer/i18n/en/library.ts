@@ -59,7 +59,7 @@ export const library = {
   fork: 'Make a copy of my own',
   forkDone: '“{title}” is now yours too',
   standardize: 'Make it the standard',
-  standardizeDone: '“{title}” is now everybody’s',
+  standardizeDone: '“{title}” is now available to everybody',
   deleteTitle: 'Delete “{title}”?',
   deleteText: 'What was made from it stays. Its automations end.',
   changedOn: 'Last changed on {date}',

@@ -74,7 +74,7 @@ export const meetings = {
     onlyWithVideoLink: 'Remind only of meetings with a video link',
     remindToTellGuests: 'Remind me to tell the others that I record',
     microphone: 'Microphone',
-    systemMicrophone: 'The system’s choice',
+    systemMicrophone: 'System default',
     keep: 'Keep transcripts',
     keepText: 'Older ones are deleted',
     storage: 'On this computer',

@@ -3,7 +3,7 @@ export const notifications = {
   unread: { one: '{count} new notification', other: '{count} new notifications' },
   new: 'new',
   markAll: 'Mark all as read',
-  empty: 'Nothing has happened yet',
+  empty: 'No notifications yet',
   failed: 'The notifications could not be loaded',
   added: 'You were added to “{project}”',
   addedBy: '{person} added you to “{project}”',

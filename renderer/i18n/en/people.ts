@@ -17,10 +17,10 @@ export const people = {
   roleOf: 'Role of {name}',
   roles: { manager: 'Manager', editor: 'Editor', collaborator: 'Collaborator', viewer: 'Viewer' },
   may: {
-    manager: 'May do everything, also change the people and the settings.',
-    editor: 'May change all tasks and give them to others.',
-    collaborator: 'May add tasks and work on their own.',
-    viewer: 'May look at everything and change nothing.',
+    manager: 'Can do everything, including changing people and settings.',
+    editor: 'Can change all tasks and give them to others.',
+    collaborator: 'Can add tasks and work on the ones they own.',
+    viewer: 'Can look at everything and change nothing.',
   },
   you: 'you',
   folder: 'Folder',
@@ -36,7 +36,7 @@ export const people = {
   privateText: 'This project is private. Choose another one to see who works in it.',
   nothingToHandOver: 'No task, review or automation of this project depends on {name}.',
   nothingOfYours: 'No task, review or automation depends on you. Somebody in it can add you again.',
-  noSuccessor: 'Nobody else can take over the work yet. Add somebody who may work on tasks first.',
+  noSuccessor: 'Nobody else can take over the work yet. Add somebody who can work on tasks first.',
   everythingTo: {
     one: '{count} thing needs somebody new. It goes to',
     other: '{count} things need somebody new. They go to',

@@ -3,8 +3,9 @@ export const previews = {
   reload: 'Load again',
   stale: '{reason}. This is how it was last seen.',
   empty: 'This file is empty',
-  truncated: 'Only a part is shown. Open the file outside to see all of it.',
-  notOpened: 'The file couldn’t be opened outside. Apps and scripts never are; try “Show in folder”.',
+  truncated: 'Only a part is shown. Open the file in another app to see all of it.',
+  notOpened:
+    'The file couldn’t be opened in another app. Ostrel never opens apps and scripts; try “Show in folder”.',
   embeddedOmitted: '(embedded media, not shown)',
   embeddedTruncated: '(only a part of the table)',
   sheets: 'Sheets',
@@ -25,7 +26,7 @@ export const previews = {
   },
   failed: {
     title: 'The file couldn’t be read',
-    text: 'It may be changing right now, or Ostrel may not read it.',
+    text: 'It may be changing right now, or Ostrel has no access to it.',
   },
   none: {
     title: 'No preview for this file',

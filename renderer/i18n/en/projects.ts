@@ -27,7 +27,7 @@ export const projects = {
   on: 'On',
   off: 'Off',
   map: {
-    edit: 'Change',
+    edit: 'Choose workflows',
     choose: 'Choose the workflows',
     chooseText: 'Up to {count} workflows fit on the map.',
     noTemplates: 'There is no workflow with stages yet.',
@@ -65,8 +65,8 @@ export const projects = {
     title: 'Archive the project',
     question: 'Archive “{name}”?',
     tasks: {
-      one: 'It has {count} open task, which is put away with it.',
-      other: 'It has {count} open tasks, which are put away with it.',
+      one: 'It has {count} open task, which is archived with it.',
+      other: 'It has {count} open tasks, which are archived with it.',
     },
     final: 'An archived project cannot be brought back.',
     automations: 'Its automations stop.',

@@ -23,12 +23,12 @@ export const receipts = {
   tools: {
     invalid: 'Step not understood',
     workflow_runs: {
-      search: 'Search workflow runs',
-      history: 'Read run history',
-      get: 'Read workflow run',
-      update_fields: 'Update run fields',
-      launch: 'Start workflow run',
-      move: 'Move workflow run',
+      search: 'Search workflows',
+      history: 'Read workflow history',
+      get: 'Read workflow',
+      update_fields: 'Update workflow fields',
+      launch: 'Start workflow',
+      move: 'Move workflow',
     },
     tasks: {
       get: 'Read task',

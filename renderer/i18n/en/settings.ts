@@ -35,7 +35,7 @@ export const settings = {
   family: {
     alert: 'Alert {number}',
     'bip-bop': 'Bip bop {number}',
-    staplebops: 'Staplebops {number}',
+    staplebops: 'Signal {number}',
     nope: 'Nope {number}',
     yup: 'Yup {number}',
   },

@@ -8,7 +8,7 @@ export const skills = {
   importFailed: 'The skill was not imported',
   importing: 'Importing the skill…',
   chooseAgain: 'Choose again',
-  deleteText: 'Agents can no longer load it, also those of people you shared it with.',
+  deleteText: 'Agents can no longer use it, including those of people you shared it with.',
   form: {
     name: 'Name',
     nameNote: 'Lower-case letters, digits and hyphens, such as price-list',

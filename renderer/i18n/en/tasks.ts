@@ -67,7 +67,7 @@ export const tasks = {
   startAgent: 'Start the agent',
   startAgain: 'Start again',
   finishStepTitle: 'Mark “{title}” as done?',
-  finishStepText: '“{workflow}” goes on at once. This step cannot be reopened.',
+  finishStepText: '“{workflow}” goes on at once. This task cannot be reopened.',
   finish: 'Mark as done',
   acceptResult: 'Accept the result',
   askForChanges: 'Ask for changes',
@@ -87,7 +87,7 @@ export const tasks = {
   },
   cancel: 'Cancel the task',
   cancelTitle: 'Cancel this task?',
-  cancelText: 'Tasks that wait for it stay blocked until you take it up again.',
+  cancelText: 'Tasks that wait for it stay blocked until you open it again.',
   toTop: 'Keep at the top',
   toEnd: 'Keep at the end',
   toOwnPlace: 'Back to its own place',
@@ -107,7 +107,7 @@ export const tasks = {
     failed: 'The agent could not finish',
     failedText: 'What it has done so far is kept.',
     gaveUp: 'It tried several times and has stopped.',
-    waiting: 'Waits for something outside',
+    waiting: 'Waits for something outside Ostrel',
     looksAgain: 'Ostrel looks again: {time}',
     startsAt: 'Starts by itself: {time}',
     noAgents: 'Agents are not set up yet',
@@ -139,7 +139,7 @@ export const tasks = {
   notOffered: 'The task was created, but it could not be offered and is still yours. Choose its owner again.',
   faults: {
     conflict: 'Somebody else has just changed this task. Look at it and try again.',
-    forbidden: 'You may not change this task.',
+    forbidden: 'You cannot change this task.',
     not_found: 'This task is no longer there.',
   },
   status: 'Status',
@@ -161,5 +161,5 @@ export const tasks = {
   sentLater: 'Sent as soon as the connection is back.',
   filesNotKept: 'After a restart, attach the files again.',
   loadTemplateText:
-    'The template replaces this task’s description, instructions and settings. Fill in its placeholders afterwards.',
+    'The template replaces this task’s description, instructions and settings. Fill in its variables afterwards.',
 } as const;

@@ -10,11 +10,11 @@ export const voice = {
     transcribing: 'Writing down what you said',
     waiting: 'Waiting for another transcription to finish',
     faults: {
-      denied: 'Ostrel may not use the microphone.',
+      denied: 'Allow Ostrel to use the microphone in the system settings.',
       noMicrophone: 'No microphone could be opened. Check that one is connected.',
       unavailable: 'Speech recognition could not be started on this computer.',
       nothingHeard: 'No words were heard. Try again closer to the microphone.',
-      failed: 'What you said could not be written down.',
+      failed: 'What you said could not be turned into text. Try again.',
     },
   },
   model: {

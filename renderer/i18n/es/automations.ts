@@ -20,7 +20,7 @@ export const automations: Translation<typeof source> = {
   afterNextMeeting: 'Tras la próxima reunión',
   failed: '«{title}» no pudo empezar: {time}',
   setUpBy: '{name} configuró una automatización que se ejecuta en tu ordenador',
-  setUp: 'Una automatización se ejecutará en tu ordenador',
+  setUp: 'Alguien ha configurado una automatización que se ejecuta en tu ordenador',
   kinds: {
     weekly: 'Ciertos días de la semana',
     monthly: 'Ciertos días del mes',
@@ -96,12 +96,12 @@ export const automations: Translation<typeof source> = {
     zoneUnknown: 'Elige una zona de la lista, como Europe/Madrid.',
     nextRuns: 'Próximas ejecuciones, en tu hora',
     never: 'Ese día no llega nunca, así que no se ejecutaría.',
-    note: 'Se ejecuta mientras Ostrel está abierto en el ordenador de quien la ejecuta.',
+    note: 'Se ejecuta mientras Ostrel está abierto en el ordenador de esa persona.',
     checkNote:
       'Para iniciarla solo cuando haya algo nuevo, pide a un agente en un chat que añada una comprobación.',
   },
   runner: {
-    title: 'Elegir quién la ejecuta',
+    title: 'Elegir para quién se ejecuta',
     text: 'Se ejecuta en el ordenador de esa persona, con sus conectores. Puede que un compañero deba aprobarla antes.',
     asked: 'Solo se ejecuta tras su aprobación.',
   },

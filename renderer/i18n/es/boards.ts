@@ -57,7 +57,7 @@ export const boards: Translation<typeof source> = {
   noHistory: 'Aquí aún no ha pasado nada.',
   historyFailed: 'No se pudo cargar el historial. {reason}',
   timeline: {
-    earlier: 'Ejecuciones anteriores',
+    earlier: 'Tareas sustituidas',
     about: 'Sobre este elemento',
     handoff: 'Traspaso',
     messages: 'Mensajes de «{title}»',
@@ -75,7 +75,7 @@ export const boards: Translation<typeof source> = {
   },
   decision: '¿Cómo sigue?',
   finishWay: 'Terminar',
-  unnamedWay: 'Camino {number}',
+  unnamedWay: 'Salida {number}',
   faults: {
     conflict: 'Alguien acaba de cambiarlo. Míralo e inténtalo de nuevo.',
     forbidden: 'No puedes cambiar esto.',

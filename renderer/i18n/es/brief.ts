@@ -28,7 +28,7 @@ export const brief: Translation<typeof source> = {
   runnersText: 'Una automatización que alguien configura para tu ordenador espera a que la apruebes.',
   first: 'Escribe mi resumen del día',
   moved: 'Dónde está ahora tu trabajo',
-  movedText: 'Lo que tenías antes de los proyectos se ha repartido en estos.',
+  movedText: 'Tu trabajo anterior se ha repartido en estos proyectos.',
   unshared: '«{name}» ahora es privado. Ya no participan: {people}.',
   scene: {
     offer: 'Revisar la oferta',

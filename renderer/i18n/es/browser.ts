@@ -70,8 +70,7 @@ export const browser: Translation<typeof source> = {
     crashed: 'Esta página dejó de funcionar',
     unreachable: 'No se pudo cargar esta página',
     tabLimit: 'Hay demasiadas pestañas abiertas. Cierra una primero.',
-    unavailable:
-      'El navegador estará listo cuando lo estén los agentes. Envía un mensaje en este chat y vuelve a intentarlo.',
+    unavailable: 'El navegador aún no está listo. Envía un mensaje en este chat y vuelve a intentarlo.',
     runEnded: 'Ostrel ya no está esperando. Envíale un mensaje para continuar.',
     show: 'No se pudo mostrar esta pestaña. Cierra una e inténtalo de nuevo.',
     general: 'El navegador no pudo hacerlo. Inténtalo de nuevo.',

@@ -94,7 +94,7 @@ export const chats: Translation<typeof source> = {
     missing: 'No se puede acceder a la carpeta',
   },
   composer: {
-    label: 'Redacción',
+    label: 'Cuadro de mensaje',
     message: 'Mensaje',
     placeholder: 'Pregunta o encarga un trabajo',
     whileWorking: 'Añade algo mientras Ostrel trabaja',
@@ -187,8 +187,7 @@ export const chats: Translation<typeof source> = {
   run: {
     limit: 'Un límite de uso semanal detuvo esta respuesta. Podrás continuar cuando se restablezca.',
     connection: 'No se pudo contactar con el modelo. Comprueba tu conexión e inténtalo de nuevo.',
-    access:
-      'Tu acceso cambió mientras el agente trabajaba. Inténtalo de nuevo para que se vuelva a comprobar.',
+    access: 'El agente se ha detenido porque tu acceso había cambiado. Inténtalo de nuevo.',
     provider:
       'El proveedor del modelo rechazó la solicitud. Pide a tu administrador que revise la cuenta y los ajustes.',
     busy: 'El modelo está ocupado. Espera un momento e inténtalo de nuevo.',
@@ -238,7 +237,7 @@ export const chats: Translation<typeof source> = {
   },
   approval: {
     heading: {
-      unredacted: '¿Enviar este archivo sin ocultar datos?',
+      unredacted: '¿Enviar este archivo sin ocultar datos privados?',
       delete: '¿Eliminar archivos?',
       changeAndDelete: '¿Cambiar y eliminar archivos?',
       terminal: '¿Ejecutar este comando?',
@@ -257,12 +256,13 @@ export const chats: Translation<typeof source> = {
     unknownSize: 'tamaño desconocido',
     project: 'Proyecto',
     people: 'Personas',
-    runner: 'Lo ejecuta',
+    runner: 'Se ejecuta para',
     eachMember: 'Cada miembro',
     plainly: 'En pocas palabras:',
     truncated: 'No se puede mostrar toda esta acción. Recházala si tienes dudas.',
     long: 'El contenido es más largo que su recuadro. Léelo hasta el final antes de permitirlo.',
-    redacted: 'Aquí se oculta algo que parece un secreto. Recházalo si necesitas verlo.',
+    redacted:
+      'Aquí se oculta algo que parece una contraseña o clave. Si necesitas verlo para decidir, recházalo.',
     labels: {
       task: 'Tarea',
       output: 'Continúa con',
@@ -335,7 +335,7 @@ export const chats: Translation<typeof source> = {
     reasoningLevel: 'Elegir el nivel de razonamiento',
     reasoningLevelText: 'Junto al modelo, si tiene niveles',
     inlineUi: 'Tarjetas y formularios en las respuestas',
-    autoCleanup: 'Poner orden',
+    autoCleanup: 'Eliminar archivos temporales antiguos',
     autoCleanupText: 'Elimina los archivos temporales tras 90 días sin uso',
     models: 'Modelos',
     modelsText: 'Tu organización elige los modelos. Tú escoges uno para cada chat.',

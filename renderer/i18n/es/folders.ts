@@ -12,7 +12,7 @@ export const folders: Translation<typeof source> = {
     searching: 'Buscando en tus unidades sincronizadas y donde la guardan tus compañeros…',
     found: 'Se encontró «{folder}» en este ordenador.',
     stepsRun:
-      'Una vez vinculada, los pasos que tus compañeros den a tu agente se ejecutan solos en este ordenador.',
+      'Una vez vinculada, las tareas que tus compañeros den a tu agente se ejecutan solas en este ordenador.',
     notFound: 'No se ha encontrado automáticamente. Elige la carpeta o una que la contenga.',
     notInChosen:
       'La carpeta elegida no contiene la carpeta compartida de este proyecto. Puede que aún se esté sincronizando.',
@@ -52,7 +52,7 @@ export const folders: Translation<typeof source> = {
   },
   refusals: {
     missing: 'No es la carpeta compartida de este proyecto, o aún no ha terminado de sincronizarse.',
-    permission_denied: 'Ostrel no puede leer ni escribir en esa carpeta.',
+    permission_denied: 'Ostrel no puede leer ni escribir en esa carpeta. Permite el acceso o elige otra.',
     invalid_marker: 'Esa carpeta pertenece a otro proyecto u organización.',
     unavailable: 'Esa carpeta no se puede usar ahora.',
     conflict: 'Esa carpeta ya se usa aquí, o algo acaba de cambiar. Inténtalo de nuevo.',

@@ -62,7 +62,7 @@ export const library: Translation<typeof source> = {
   fork: 'Hacer mi propia copia',
   forkDone: '«{title}» ya es tuya también',
   standardize: 'Convertirla en estándar',
-  standardizeDone: '«{title}» ya es de todos',
+  standardizeDone: '«{title}» ya está disponible para todos',
   deleteTitle: '¿Eliminar «{title}»?',
   deleteText: 'Lo que se hizo a partir de ella se conserva. Sus automatizaciones terminan.',
   changedOn: 'Último cambio: {date}',

@@ -6,7 +6,7 @@ export const mail: Translation<typeof source> = {
   connectText: 'Lee y escribe aquí tu correo de Gmail u Outlook.',
   blocked: 'No se permite la lectura',
   blockedText:
-    'La herramienta de lectura del conector está bloqueada o pide permiso. Permítela para usar esta página.',
+    'Entre las herramientas de este conector, la lectura está en «Preguntar» o «Bloquear». Ponla en «Permitir» para usar esta página.',
   expiredText: 'Tu sesión allí ha caducado.',
   openConnectors: 'Abrir conectores',
   failed: 'No se pudo cargar tu correo',

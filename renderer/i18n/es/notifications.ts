@@ -6,7 +6,7 @@ export const notifications: Translation<typeof source> = {
   unread: { one: '{count} notificación nueva', other: '{count} notificaciones nuevas' },
   new: 'nueva',
   markAll: 'Marcar todas como leídas',
-  empty: 'Aún no ha pasado nada',
+  empty: 'Aún no hay notificaciones',
   failed: 'No se pudieron cargar las notificaciones',
   added: 'Te han añadido a «{project}»',
   addedBy: '{person} te ha añadido a «{project}»',

@@ -30,7 +30,7 @@ export const projects: Translation<typeof source> = {
   on: 'Activa',
   off: 'Inactiva',
   map: {
-    edit: 'Cambiar',
+    edit: 'Elegir flujos de trabajo',
     choose: 'Elegir los flujos de trabajo',
     chooseText: 'En el mapa caben hasta {count} flujos de trabajo.',
     noTemplates: 'Aún no hay ningún flujo de trabajo con fases.',

@@ -40,7 +40,7 @@ export const shell: Translation<typeof source> = {
   },
   refresh: 'Recargar',
   refreshed: 'Todo está al día.',
-  refreshFailed: 'No se pudo conectar con la nube. Comprueba tu conexión.',
+  refreshFailed: 'No se pudo conectar con el servicio de Ostrel. Comprueba tu conexión.',
   recovering: 'Renovando tu sesión. Tu acción espera hasta 30 segundos.',
   cancelRecovery: 'Cancelar la espera',
 };

@@ -64,7 +64,8 @@ export const signIn: Translation<typeof source> = {
     administrator: 'Administrador',
     member: 'Miembro',
   },
-  signOutFailed: 'Has cerrado la sesión aquí, pero no se pudo avisar a la nube.',
+  signOutFailed:
+    'Has cerrado la sesión en este ordenador, pero no se pudo conectar con el servicio de Ostrel para confirmarlo.',
   expiredTitle: 'Tu sesión ha terminado',
   expiredText: 'Vuelve a iniciar sesión para seguir. No se ha perdido nada en este ordenador.',
   suspendedTitle: 'Esta organización está suspendida',

@@ -79,7 +79,8 @@ export const skills: Translation<typeof source> = {
     unsupportedField:
       'El encabezado de SKILL.md solo puede contener name, description, license, compatibility y metadata.',
     metadataInvalid: '«metadata» en SKILL.md admite hasta 64 pares de nombre y texto.',
-    uploadFailed: 'La habilidad subida no superó la comprobación en la nube. Inténtalo de nuevo.',
+    uploadFailed:
+      'La habilidad subida no ha superado la comprobación del servicio de Ostrel. Inténtalo de nuevo.',
     secretName:
       'Un archivo de esta habilidad parece contener una contraseña o clave. Quítala e inténtalo de nuevo.',
     secret: '«{path}» parece contener una contraseña o clave. Quítala e inténtalo de nuevo.',

@@ -3,8 +3,8 @@ import type { Translation } from '../message.ts';
 
 export const start: Translation<typeof source> = {
   title: 'Preparándolo todo',
-  text: 'Se está abriendo tu espacio de trabajo.',
-  slow: 'Seguimos abriendo tu espacio de trabajo. La primera vez tarda un poco más.',
+  text: 'Se están abriendo tus proyectos y chats.',
+  slow: 'Tus proyectos y chats aún se están abriendo. La primera vez tarda un poco más.',
   failed: 'Ostrel no pudo iniciarse',
   failedText:
     'Cierra Ostrel desde la barra del sistema y vuelve a abrirlo. Tu trabajo está a salvo en este ordenador.',

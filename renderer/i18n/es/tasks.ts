@@ -70,7 +70,7 @@ export const tasks: Translation<typeof source> = {
   startAgent: 'Iniciar el agente',
   startAgain: 'Empezar de nuevo',
   finishStepTitle: '¿Marcar «{title}» como hecha?',
-  finishStepText: '«{workflow}» sigue enseguida. Este paso no se puede volver a abrir.',
+  finishStepText: '«{workflow}» sigue enseguida. Esta tarea no se puede volver a abrir.',
   finish: 'Marcar como hecha',
   acceptResult: 'Aceptar el resultado',
   askForChanges: 'Pedir cambios',
@@ -90,7 +90,7 @@ export const tasks: Translation<typeof source> = {
   },
   cancel: 'Cancelar la tarea',
   cancelTitle: '¿Cancelar esta tarea?',
-  cancelText: 'Las tareas que la esperan siguen bloqueadas hasta que la retomes.',
+  cancelText: 'Las tareas que la esperan siguen bloqueadas hasta que la vuelvas a abrir.',
   toTop: 'Mantener arriba',
   toEnd: 'Mantener al final',
   toOwnPlace: 'Devolver a su sitio',
@@ -110,7 +110,7 @@ export const tasks: Translation<typeof source> = {
     failed: 'El agente no pudo terminar',
     failedText: 'Lo que ha hecho hasta ahora se conserva.',
     gaveUp: 'Lo intentó varias veces y se detuvo.',
-    waiting: 'Espera algo de fuera',
+    waiting: 'Espera algo de fuera de Ostrel',
     looksAgain: 'Ostrel vuelve a mirar: {time}',
     startsAt: 'Empieza sola: {time}',
     noAgents: 'Los agentes aún no están configurados',
@@ -165,5 +165,5 @@ export const tasks: Translation<typeof source> = {
   sentLater: 'Se enviará en cuanto vuelva la conexión.',
   filesNotKept: 'Tras reiniciar, vuelve a adjuntar los archivos.',
   loadTemplateText:
-    'La plantilla sustituye la descripción, las instrucciones y los ajustes de esta tarea. Rellena después sus marcadores.',
+    'La plantilla sustituye la descripción, las instrucciones y los ajustes de esta tarea. Rellena después sus variables.',
 };

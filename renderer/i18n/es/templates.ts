@@ -63,7 +63,7 @@ export const templates: Translation<typeof source> = {
   runsThrough: 'Los elementos siguen',
   endsHere: 'Los elementos terminan',
   onlyNewItems:
-    'Los cambios valen para elementos nuevos. Los que ya están en el tablero conservan sus pasos.',
+    'Los cambios valen para elementos nuevos. Los que ya están en el tablero conservan sus tareas.',
   copyIsEmpty: 'Su tablero empieza vacío.',
   stagesInUse:
     'Ya hay elementos en estas fases. Para cambiar las fases, haz tu propia copia. Una copia empieza con un tablero vacío.',
@@ -89,10 +89,10 @@ export const templates: Translation<typeof source> = {
   },
   required: 'Obligatorio',
   onCard: 'En la tarjeta',
-  identity: 'Nadie más tiene el mismo',
+  identity: 'Distinto en cada elemento',
   mayUse: 'Puede usar',
-  addResource: 'Añadir algo que pueda usar',
-  stopUsing: 'Sin {name}',
+  addResource: 'Añadir una habilidad o un conector',
+  stopUsing: 'Quitar {name}',
   nothingMore: 'Nada más',
   resources: {
     skill: 'Habilidades',
@@ -122,7 +122,7 @@ export const templates: Translation<typeof source> = {
   newVariable: 'Nueva variable',
   variableName: 'nombre',
   waysOut: 'Salidas',
-  wayOut: 'Salida',
+  wayOut: 'Añadir una salida',
   wayName: 'Nombre de la salida',
   wayTo: 'Adónde lleva «{way}»',
   removeWay: 'Quitar «{way}»',

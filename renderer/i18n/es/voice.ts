@@ -13,11 +13,11 @@ export const voice: Translation<typeof source> = {
     transcribing: 'Transcribiendo lo que has dicho',
     waiting: 'Esperando a que termine otra transcripción',
     faults: {
-      denied: 'Ostrel no tiene permiso para usar el micrófono.',
+      denied: 'Permite a Ostrel usar el micrófono en los ajustes del sistema.',
       noMicrophone: 'No se pudo abrir ningún micrófono. Comprueba que haya uno conectado.',
       unavailable: 'No se pudo iniciar el reconocimiento de voz en este ordenador.',
       nothingHeard: 'No se oyó ninguna palabra. Inténtalo más cerca del micrófono.',
-      failed: 'No se pudo transcribir lo que has dicho.',
+      failed: 'No se pudo transcribir lo que has dicho. Inténtalo de nuevo.',
     },
   },
   model: {

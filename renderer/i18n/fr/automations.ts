@@ -19,7 +19,7 @@ export const automations: Translation<typeof source> = {
   afterNextMeeting: 'Après la prochaine réunion',
   failed: '« {title} » n’a pas pu démarrer : {time}',
   setUpBy: '{name} a configuré une automatisation qui s’exécute sur votre ordinateur',
-  setUp: 'Une automatisation doit s’exécuter sur votre ordinateur',
+  setUp: 'Quelqu’un a configuré une automatisation qui s’exécute sur votre ordinateur',
   kinds: {
     weekly: 'Certains jours de la semaine',
     monthly: 'Certains jours du mois',
@@ -96,11 +96,11 @@ export const automations: Translation<typeof source> = {
     zoneUnknown: 'Choisissez un fuseau dans la liste, comme Europe/Paris.',
     nextRuns: 'Prochaines exécutions, à votre heure',
     never: 'Ce jour n’arrive jamais : elle ne s’exécuterait pas.',
-    note: 'Elle s’exécute tant qu’Ostrel est ouvert sur l’ordinateur concerné.',
+    note: 'Elle s’exécute tant qu’Ostrel est ouvert sur l’ordinateur de cette personne.',
     checkNote: 'Pour ne la lancer qu’en cas de nouveauté, demandez à un agent d’ajouter une vérification.',
   },
   runner: {
-    title: 'Choisir qui l’exécute',
+    title: 'Choisir pour qui elle s’exécute',
     text: 'Elle s’exécute sur l’ordinateur de cette personne, avec ses connecteurs. Un collègue peut devoir l’approuver d’abord.',
     asked: 'Elle ne s’exécute qu’après leur approbation.',
   },

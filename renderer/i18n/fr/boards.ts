@@ -57,10 +57,10 @@ export const boards: Translation<typeof source> = {
   noHistory: 'Il ne s’est encore rien passé ici.',
   historyFailed: 'L’historique n’a pas pu être chargé. {reason}',
   timeline: {
-    earlier: 'Exécutions précédentes',
+    earlier: 'Tâches remplacées',
     about: 'À propos de cet élément',
     handoff: 'Passation',
-    messages: 'Messages de « {title} »',
+    messages: 'Messages de « {title} »',
     agent: 'Agent',
     more: 'Les messages précédents sont dans la discussion.',
     empty: 'Pas encore de messages.',
@@ -75,7 +75,7 @@ export const boards: Translation<typeof source> = {
   },
   decision: 'Et ensuite ?',
   finishWay: 'Terminer',
-  unnamedWay: 'Voie {number}',
+  unnamedWay: 'Suite {number}',
   faults: {
     conflict: 'Quelqu’un vient de le modifier. Regardez, puis réessayez.',
     forbidden: 'Vous ne pouvez pas modifier ceci.',

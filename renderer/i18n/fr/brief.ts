@@ -29,7 +29,7 @@ export const brief: Translation<typeof source> = {
   runnersText: 'Une automatisation qu’un collègue crée pour votre ordinateur attend votre accord.',
   first: 'Rédiger mon point du jour',
   moved: 'Où se trouve votre travail',
-  movedText: 'Ce que vous aviez avant les projets a été rangé dans ceux-ci.',
+  movedText: 'Votre travail précédent a été réparti dans ces projets.',
   unshared: '« {name} » est désormais privé. N’y sont plus : {people}.',
   scene: {
     offer: 'Vérifier l’offre',

@@ -71,7 +71,7 @@ export const browser: Translation<typeof source> = {
     unreachable: 'Cette page n’a pas pu être chargée',
     tabLimit: 'Trop d’onglets sont ouverts. Fermez-en un d’abord.',
     unavailable:
-      'Le navigateur sera prêt quand les agents le seront. Envoyez un message dans cette discussion, puis réessayez.',
+      'Le navigateur n’est pas encore prêt. Envoyez un message dans cette discussion, puis réessayez.',
     runEnded: 'Ostrel n’attend plus. Envoyez-lui un message pour continuer.',
     show: 'Cet onglet n’a pas pu s’afficher. Fermez un onglet et réessayez.',
     general: 'Le navigateur n’a pas pu le faire. Réessayez.',

@@ -26,7 +26,7 @@ export const chats: Translation<typeof source> = {
   forkTitle: '{title} (copie)',
   revert: 'Revenir ici',
   revertQuestion: {
-    title: 'Revenir à ce message ?',
+    title: 'Revenir à ce message ?',
     text: 'Ce message et tous les suivants sont mis de côté. Si le dossier de la discussion se trouve dans un dépôt Git, ce que l’agent a fait depuis dans ses fichiers est aussi annulé, sauf là où quelqu’un les a modifiés ensuite. Ce qui est supprimé ou remplacé va à la corbeille ; sans corbeille, ces fichiers restent. Vous pouvez tout rétablir jusqu’à votre prochain message.',
     action: 'Revenir',
   },
@@ -45,9 +45,9 @@ export const chats: Translation<typeof source> = {
   isArchived: 'Cette discussion est archivée.',
   unarchive: 'Restaurer',
   undo: 'Annuler',
-  deleteTitle: 'Supprimer cette discussion ?',
+  deleteTitle: 'Supprimer cette discussion ?',
   deleteText:
-    '« {title} » et ses messages disparaîtront définitivement. Les fichiers créés par l’agent restent.',
+    '« {title} » et ses messages disparaîtront définitivement. Les fichiers créés par l’agent restent.',
   deleteAction: 'Supprimer la discussion',
   older: 'Afficher les messages précédents',
   olderFailed: 'Les messages précédents n’ont pas pu être lus. Réessayer',
@@ -88,13 +88,13 @@ export const chats: Translation<typeof source> = {
     moveUp: 'Monter',
     moveDown: 'Descendre',
     close: 'Fermer le dossier',
-    closeTitle: 'Fermer « {name} » ?',
+    closeTitle: 'Fermer « {name} » ?',
     closeText:
       'Le dossier reste tel quel et ses discussions passent dans Général. Choisissez à nouveau le dossier pour le rouvrir.',
     missing: 'Le dossier est inaccessible',
   },
   composer: {
-    label: 'Rédaction',
+    label: 'Zone de message',
     message: 'Message',
     placeholder: 'Posez une question ou confiez un travail',
     whileWorking: 'Ajoutez quelque chose pendant qu’Ostrel travaille',
@@ -113,10 +113,10 @@ export const chats: Translation<typeof source> = {
     filesOnly: 'Regarde ces fichiers.',
     tooManyFiles: 'Un message accepte jusqu’à {count} fichiers.',
     tooLarge:
-      '« {name} » est trop volumineux. La limite est de 50 Mo pour les images, PDF, sons et vidéos, et de 1 Go pour les autres fichiers. Placez-le dans le dossier et écrivez son nom dans votre message.',
+      '« {name} » est trop volumineux. La limite est de 50 Mo pour les images, PDF, sons et vidéos, et de 1 Go pour les autres fichiers. Placez-le dans le dossier et écrivez son nom dans votre message.',
     attachFailed: 'Les fichiers n’ont pas pu être ajoutés. Vérifiez qu’ils s’ouvrent encore, puis réessayez.',
     secret:
-      'Ce texte semble contenir un mot de passe ou une clé ; il n’a donc pas été envoyé. Retirez cette partie.',
+      'Ce texte semble contenir un mot de passe ou une clé ; il n’a donc pas été envoyé. Retirez cette partie.',
   },
   mention: {
     button: 'Citer un fichier',
@@ -126,7 +126,7 @@ export const chats: Translation<typeof source> = {
     failed: 'La recherche dans le dossier a échoué',
   },
   context: {
-    used: 'Contexte : {share} utilisé, {used} jetons sur {limit}',
+    used: 'Contexte : {share} utilisé, {used} jetons sur {limit}',
     messages: { one: '{count} message', other: '{count} messages' },
     cost: '{cost} jusqu’ici',
   },
@@ -188,7 +188,7 @@ export const chats: Translation<typeof source> = {
     limit:
       'Une limite d’utilisation hebdomadaire a arrêté cette réponse. Vous pourrez continuer après sa réinitialisation.',
     connection: 'Le modèle est injoignable. Vérifiez votre connexion et réessayez.',
-    access: 'Votre accès a changé pendant que l’agent travaillait. Réessayez pour qu’il soit revérifié.',
+    access: 'L’agent s’est arrêté parce que votre accès avait changé. Réessayez.',
     provider:
       'Le fournisseur du modèle a refusé la demande. Demandez à votre administrateur de vérifier le compte et les réglages.',
     busy: 'Le modèle est occupé. Patientez un instant et réessayez.',
@@ -242,17 +242,17 @@ export const chats: Translation<typeof source> = {
   },
   approval: {
     heading: {
-      unredacted: 'Envoyer ce fichier sans masquage ?',
-      delete: 'Supprimer des fichiers ?',
-      changeAndDelete: 'Modifier et supprimer des fichiers ?',
-      terminal: 'Exécuter cette commande ?',
-      filesystem_write: 'Modifier ces fichiers ?',
-      filesystem_access: 'Donner accès à ces fichiers ?',
-      external_network: 'Se connecter à cette adresse ?',
-      tool: 'Autoriser « {name} » ?',
-      browser: 'Laisser l’agent utiliser le navigateur ?',
-      computer: 'Laisser l’agent utiliser les applications de cet ordinateur ?',
-      download: 'Télécharger ce fichier ?',
+      unredacted: 'Envoyer ce fichier sans masquer les données sensibles ?',
+      delete: 'Supprimer des fichiers ?',
+      changeAndDelete: 'Modifier et supprimer des fichiers ?',
+      terminal: 'Exécuter cette commande ?',
+      filesystem_write: 'Modifier ces fichiers ?',
+      filesystem_access: 'Donner accès à ces fichiers ?',
+      external_network: 'Se connecter à cette adresse ?',
+      tool: 'Autoriser « {name} » ?',
+      browser: 'Laisser l’agent utiliser le navigateur ?',
+      computer: 'Laisser l’agent utiliser les applications de cet ordinateur ?',
+      download: 'Télécharger ce fichier ?',
     },
     action: 'L’action',
     calls: { one: '{count} demande', other: '{count} demandes' },
@@ -261,12 +261,13 @@ export const chats: Translation<typeof source> = {
     unknownSize: 'taille inconnue',
     project: 'Projet',
     people: 'Personnes',
-    runner: 'Exécuté par',
+    runner: 'S’exécute pour',
     eachMember: 'Chaque membre',
-    plainly: 'En clair :',
+    plainly: 'En clair :',
     truncated: 'Cette action ne peut pas être affichée en entier. Dans le doute, refusez-la.',
     long: 'Le contenu dépasse son cadre. Lisez-le jusqu’au bout avant d’autoriser.',
-    redacted: 'Un élément qui ressemble à un secret est masqué ici. Refusez si vous devez le voir.',
+    redacted:
+      'Ce qui ressemble à un mot de passe ou à une clé est masqué ici. Si vous devez le voir pour décider, refusez.',
     labels: {
       task: 'Tâche',
       output: 'Continue par',
@@ -301,19 +302,19 @@ export const chats: Translation<typeof source> = {
     },
     always: {
       read_scope:
-        '« Toujours autoriser » couvre la lecture de ces emplacements, dans toutes les discussions.',
-      exact_action: '« Toujours autoriser » couvre exactement cette action, dans toutes les discussions.',
+        '« Toujours autoriser » couvre la lecture de ces emplacements, dans toutes les discussions.',
+      exact_action: '« Toujours autoriser » couvre exactement cette action, dans toutes les discussions.',
       command:
-        '« Toujours autoriser » couvre toute commande « {command} », quoi qu’elle touche, dans toutes les discussions.',
+        '« Toujours autoriser » couvre toute commande « {command} », quoi qu’elle touche, dans toutes les discussions.',
       commands:
         '« Toujours autoriser » couvre ces commandes, quoi qu’elles touchent, dans toutes les discussions : {commands}.',
       everyCommand:
-        '« Toujours autoriser » couvre toutes les commandes, même destructrices, dans toutes les discussions.',
+        '« Toujours autoriser » couvre toutes les commandes, même destructrices, dans toutes les discussions.',
       file_read:
-        '« Toujours autoriser » couvre la lecture de tout fichier qui demanderait votre accord, dans toutes les discussions.',
+        '« Toujours autoriser » couvre la lecture de tout fichier qui demanderait votre accord, dans toutes les discussions.',
       file_change:
-        '« Toujours autoriser » couvre la modification de tout fichier qui demanderait votre accord, dans toutes les discussions.',
-      tool: '« Toujours autoriser » couvre toute utilisation de « {name} », dans toutes les discussions.',
+        '« Toujours autoriser » couvre la modification de tout fichier qui demanderait votre accord, dans toutes les discussions.',
+      tool: '« Toujours autoriser » couvre toute utilisation de « {name} », dans toutes les discussions.',
       reset: 'Vous pouvez le retirer dans les réglages.',
     },
   },
@@ -340,7 +341,7 @@ export const chats: Translation<typeof source> = {
     reasoningLevel: 'Choisir le niveau de raisonnement',
     reasoningLevelText: 'À côté du modèle, s’il a des niveaux',
     inlineUi: 'Cartes et formulaires dans les réponses',
-    autoCleanup: 'Faire le ménage',
+    autoCleanup: 'Supprimer les anciens fichiers temporaires',
     autoCleanupText: 'Supprime les fichiers temporaires après 90 jours sans utilisation',
     models: 'Modèles',
     modelsText: 'Votre organisation choisit les modèles. Vous en prenez un pour chaque discussion.',
@@ -352,13 +353,13 @@ export const chats: Translation<typeof source> = {
       unavailable: 'À l’arrêt',
     },
     restart: 'Redémarrer',
-    restartTitle: 'Redémarrer les agents ?',
+    restartTitle: 'Redémarrer les agents ?',
     restartText: 'Les réponses en cours s’arrêtent. Vos discussions restent.',
     permissions: 'Autorisations',
     agentPermissions: 'Ce que les agents peuvent toujours faire',
     agentPermissionsText: 'Tout ce que vous avez autorisé pour toujours ou pour une discussion',
     reset: 'Réinitialiser les autorisations',
-    resetTitle: 'Réinitialiser les autorisations des agents ?',
+    resetTitle: 'Réinitialiser les autorisations des agents ?',
     resetText:
       'Les agents redemanderont pour tout ce que vous avez autorisé pour toujours ou pour une discussion.',
     resetAction: 'Réinitialiser',

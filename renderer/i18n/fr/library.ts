@@ -62,7 +62,7 @@ export const library: Translation<typeof source> = {
   fork: 'En faire ma propre copie',
   forkDone: '« {title} » est maintenant aussi à vous',
   standardize: 'En faire le standard',
-  standardizeDone: '« {title} » est maintenant à tous',
+  standardizeDone: '« {title} » est maintenant à la disposition de tous',
   deleteTitle: 'Supprimer « {title} » ?',
   deleteText: 'Ce qui en est issu reste. Ses automatisations prennent fin.',
   changedOn: 'Dernière modification : {date}',

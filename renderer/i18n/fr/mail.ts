@@ -6,7 +6,7 @@ export const mail: Translation<typeof source> = {
   connectText: 'Lisez et rédigez ici vos e-mails Gmail ou Outlook.',
   blocked: 'La lecture n’est pas autorisée',
   blockedText:
-    'L’outil de lecture du connecteur est bloqué ou demande confirmation. Autorisez-le pour utiliser cette page.',
+    'Parmi les outils de ce connecteur, la lecture est réglée sur « Demander » ou « Bloquer ». Réglez-la sur « Autoriser » pour utiliser cette page.',
   expiredText: 'Votre connexion à ce service a expiré.',
   openConnectors: 'Ouvrir les connecteurs',
   failed: 'Impossible de charger vos e-mails',

@@ -6,7 +6,7 @@ export const notifications: Translation<typeof source> = {
   unread: { one: '{count} nouvelle notification', other: '{count} nouvelles notifications' },
   new: 'nouveau',
   markAll: 'Tout marquer comme lu',
-  empty: 'Il ne s’est encore rien passé',
+  empty: 'Pas encore de notifications',
   failed: 'Les notifications n’ont pas pu être chargées',
   added: 'Vous avez été ajouté à « {project} »',
   addedBy: '{person} vous a ajouté à « {project} »',

@@ -30,7 +30,7 @@ export const projects: Translation<typeof source> = {
   on: 'Active',
   off: 'Inactive',
   map: {
-    edit: 'Modifier',
+    edit: 'Choisir les workflows',
     choose: 'Choisir les workflows',
     chooseText: 'La carte peut contenir jusqu’à {count} workflows.',
     noTemplates: 'Il n’y a pas encore de workflow avec des étapes.',

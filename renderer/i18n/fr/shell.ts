@@ -40,7 +40,7 @@ export const shell: Translation<typeof source> = {
   },
   refresh: 'Actualiser',
   refreshed: 'Tout est à jour.',
-  refreshFailed: 'Le cloud est injoignable. Vérifiez votre connexion.',
+  refreshFailed: 'Le service d’Ostrel est injoignable. Vérifiez votre connexion.',
   recovering: 'Renouvellement de votre connexion. Votre action attend jusqu’à 30 secondes.',
   cancelRecovery: 'Annuler l’attente',
 };

@@ -65,7 +65,8 @@ export const signIn: Translation<typeof source> = {
     administrator: 'Administrateur',
     member: 'Membre',
   },
-  signOutFailed: 'Vous êtes déconnecté ici, mais le cloud n’a pas pu être prévenu.',
+  signOutFailed:
+    'Votre session est fermée sur cet ordinateur, mais le service d’Ostrel n’a pas pu être joint pour le confirmer.',
   expiredTitle: 'Votre session a pris fin',
   expiredText: 'Reconnectez-vous pour continuer. Rien n’a été perdu sur cet ordinateur.',
   suspendedTitle: 'Cette organisation est suspendue',

@@ -80,7 +80,7 @@ export const skills: Translation<typeof source> = {
     unsupportedField:
       'L’en-tête de SKILL.md ne peut contenir que name, description, license, compatibility et metadata.',
     metadataInvalid: '« metadata » dans SKILL.md admet au plus 64 paires d’un nom et d’un texte.',
-    uploadFailed: 'La compétence envoyée n’a pas passé le contrôle dans le cloud. Réessayez.',
+    uploadFailed: 'La compétence envoyée n’a pas passé le contrôle du service d’Ostrel. Réessayez.',
     secretName:
       'Un fichier de cette compétence semble contenir un mot de passe ou une clé. Retirez-le et réessayez.',
     secret: '« {path} » semble contenir un mot de passe ou une clé. Retirez-le et réessayez.',

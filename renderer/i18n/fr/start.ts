@@ -3,8 +3,8 @@ import type { Translation } from '../message.ts';
 
 export const start: Translation<typeof source> = {
   title: 'Tout se prépare',
-  text: 'Votre espace de travail s’ouvre.',
-  slow: 'Votre espace de travail s’ouvre encore. La première fois prend un peu plus de temps.',
+  text: 'Vos projets et vos discussions s’ouvrent.',
+  slow: 'Vos projets et vos discussions s’ouvrent encore. La première fois prend un peu plus de temps.',
   failed: 'Ostrel n’a pas pu démarrer',
   failedText:
     'Quittez Ostrel depuis la barre système et rouvrez-le. Votre travail est en sécurité sur cet ordinateur.',

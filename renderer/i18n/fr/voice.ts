@@ -13,11 +13,11 @@ export const voice: Translation<typeof source> = {
     transcribing: 'Transcription de vos paroles',
     waiting: 'En attente de la fin d’une autre transcription',
     faults: {
-      denied: 'Ostrel n’est pas autorisé à utiliser le micro.',
+      denied: 'Autorisez Ostrel à utiliser le microphone dans les réglages du système.',
       noMicrophone: 'Aucun micro n’a pu être ouvert. Vérifiez qu’un micro est branché.',
       unavailable: 'La reconnaissance vocale n’a pas pu démarrer sur cet ordinateur.',
       nothingHeard: 'Aucun mot n’a été entendu. Réessayez plus près du micro.',
-      failed: 'Vos paroles n’ont pas pu être transcrites.',
+      failed: 'Vos paroles n’ont pas pu être transcrites. Réessayez.',
     },
   },
   model: {
@@ -42,7 +42,7 @@ export const voice: Translation<typeof source> = {
     resume: 'Reprendre',
     pause: 'Mettre en pause',
     remove: 'Supprimer',
-    removeTitle: 'Supprimer le modèle vocal ?',
+    removeTitle: 'Supprimer le modèle vocal ?',
     removeText:
       'Rien ne pourra être dicté ni transcrit avant un nouveau téléchargement. Ostrel le fera de lui-même au prochain démarrage.',
     notRemoved:

@@ -20,7 +20,7 @@ export const automations: Translation<typeof source> = {
   afterNextMeeting: 'Na de volgende vergadering',
   failed: '‘{title}’ kon niet starten: {time}',
   setUpBy: '{name} heeft een automatisering ingesteld die op je computer loopt',
-  setUp: 'Er moet een automatisering op je computer lopen',
+  setUp: 'Iemand heeft een automatisering ingesteld die op je computer draait',
   kinds: {
     weekly: 'Op dagen van de week',
     monthly: 'Op dagen van de maand',
@@ -96,11 +96,11 @@ export const automations: Translation<typeof source> = {
     zoneUnknown: 'Kies een zone uit de lijst, zoals Europe/Amsterdam.',
     nextRuns: 'Volgende keren, in jouw tijd',
     never: 'Deze dag komt nooit, dus er zou niets starten.',
-    note: 'Ze loopt zolang Ostrel open is op de computer van de uitvoerder.',
+    note: 'De automatisering draait zolang Ostrel open is op de computer van die persoon.',
     checkNote: 'Vraag een agent in een chat om een controle als ze alleen bij iets nieuws moet starten.',
   },
   runner: {
-    title: 'Uitvoerder kiezen',
+    title: 'Kiezen voor wie de automatisering draait',
     text: 'Ze loopt op de computer van die persoon, met diens connectoren. Een collega moet ze mogelijk eerst goedkeuren.',
     asked: 'Ze loopt pas na hun goedkeuring.',
   },

@@ -57,7 +57,7 @@ export const boards: Translation<typeof source> = {
   noHistory: 'Hier is nog niets gebeurd.',
   historyFailed: 'De geschiedenis kon niet worden geladen. {reason}',
   timeline: {
-    earlier: 'Eerdere uitvoeringen',
+    earlier: 'Vervangen taken',
     about: 'Over dit item',
     handoff: 'Overdracht',
     messages: 'Berichten van ‘{title}’',
@@ -75,7 +75,7 @@ export const boards: Translation<typeof source> = {
   },
   decision: 'Hoe gaat het verder?',
   finishWay: 'Afronden',
-  unnamedWay: 'Weg {number}',
+  unnamedWay: 'Uitkomst {number}',
   faults: {
     conflict: 'Iemand anders heeft het net gewijzigd. Bekijk het en probeer het opnieuw.',
     forbidden: 'Je mag dit niet wijzigen.',

@@ -28,7 +28,7 @@ export const brief: Translation<typeof source> = {
   runnersText: 'Een automatisering die een collega voor jouw computer instelt, wacht op je goedkeuring.',
   first: 'Schrijf mijn dagoverzicht',
   moved: 'Waar je werk nu staat',
-  movedText: 'Wat je had voordat er projecten waren, is hierover verdeeld.',
+  movedText: 'Je eerdere werk is over deze projecten verdeeld.',
   unshared: '‘{name}’ is nu privé. Doen niet meer mee: {people}.',
   scene: {
     offer: 'Offerte nakijken',

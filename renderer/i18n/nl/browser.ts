@@ -70,8 +70,7 @@ export const browser: Translation<typeof source> = {
     crashed: 'Deze pagina werkt niet meer',
     unreachable: 'Deze pagina kon niet worden geladen',
     tabLimit: 'Er zijn te veel tabbladen open. Sluit er eerst een.',
-    unavailable:
-      'De browser is klaar zodra de agents dat zijn. Stuur een bericht in deze chat en probeer het opnieuw.',
+    unavailable: 'De browser is nog niet klaar. Stuur een bericht in deze chat en probeer het opnieuw.',
     runEnded: 'Ostrel wacht niet meer. Stuur een bericht om verder te gaan.',
     show: 'Dit tabblad kon niet worden getoond. Sluit een tabblad en probeer het opnieuw.',
     general: 'De browser kon dat niet doen. Probeer het opnieuw.',

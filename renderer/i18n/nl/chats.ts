@@ -94,7 +94,7 @@ export const chats: Translation<typeof source> = {
     missing: 'De map is niet bereikbaar',
   },
   composer: {
-    label: 'Invoer',
+    label: 'Berichtvak',
     message: 'Bericht',
     placeholder: 'Stel een vraag of geef werk uit handen',
     whileWorking: 'Voeg iets toe terwijl Ostrel werkt',
@@ -188,8 +188,7 @@ export const chats: Translation<typeof source> = {
     limit:
       'Een wekelijkse gebruikslimiet heeft dit antwoord gestopt. Je kunt doorgaan zodra die opnieuw begint.',
     connection: 'Het model was niet bereikbaar. Controleer je verbinding en probeer het opnieuw.',
-    access:
-      'Je toegang is veranderd terwijl de agent werkte. Probeer het opnieuw, dan wordt die weer gecontroleerd.',
+    access: 'De agent is gestopt omdat je toegang was veranderd. Probeer het opnieuw.',
     provider:
       'De aanbieder van het model heeft het verzoek geweigerd. Vraag je beheerder het account en de instellingen te controleren.',
     busy: 'Het model is bezet. Wacht even en probeer het opnieuw.',
@@ -243,7 +242,7 @@ export const chats: Translation<typeof source> = {
   },
   approval: {
     heading: {
-      unredacted: 'Dit bestand ongelakt versturen?',
+      unredacted: 'Dit bestand versturen zonder privégegevens te verbergen?',
       delete: 'Bestanden verwijderen?',
       changeAndDelete: 'Bestanden wijzigen en verwijderen?',
       terminal: 'Deze opdracht uitvoeren?',
@@ -262,12 +261,13 @@ export const chats: Translation<typeof source> = {
     unknownSize: 'grootte onbekend',
     project: 'Project',
     people: 'Personen',
-    runner: 'Uitgevoerd door',
+    runner: 'Draait voor',
     eachMember: 'Elk lid',
     plainly: 'In gewone woorden:',
     truncated: 'Deze actie kan niet helemaal worden getoond. Weiger bij twijfel.',
     long: 'De inhoud is langer dan het vak. Lees tot het einde voordat je het toestaat.',
-    redacted: 'Iets dat op een geheim lijkt, is hier verborgen. Weiger als je het moet zien.',
+    redacted:
+      'Hier is iets verborgen dat op een wachtwoord of sleutel lijkt. Moet je het zien om te beslissen, weiger dan.',
     labels: {
       task: 'Taak',
       output: 'Gaat verder met',
@@ -337,7 +337,7 @@ export const chats: Translation<typeof source> = {
     reasoningLevel: 'Redeneerniveau kiezen',
     reasoningLevelText: 'Naast het model, als het niveaus heeft',
     inlineUi: 'Kaarten en formulieren in antwoorden',
-    autoCleanup: 'Opruimen',
+    autoCleanup: 'Oude tijdelijke bestanden verwijderen',
     autoCleanupText: 'Verwijdert tijdelijke bestanden na 90 dagen zonder gebruik',
     models: 'Modellen',
     modelsText: 'Je organisatie bepaalt de modellen. Jij kiest er een voor elke chat.',

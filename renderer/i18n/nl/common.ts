@@ -24,9 +24,9 @@ export const common: Translation<typeof source> = {
   nextMonth: 'Volgende maand',
   notKept: 'Wat je hebt getypt gaat verloren als Ostrel herstart.',
   faults: {
-    offline: 'De cloud heeft niet geantwoord. Probeer het opnieuw: niets gebeurt dubbel.',
+    offline: 'De dienst van Ostrel heeft niet geantwoord. Probeer het opnieuw: niets gebeurt dubbel.',
     auth_expired: 'Je sessie is verlopen. Log weer in en probeer het nog eens.',
-    invalid_argument: 'Er klopt iets niet. Controleer wat je hebt ingevuld.',
+    invalid_argument: 'Iets wat je hebt ingevuld, is niet geldig. Controleer het en probeer het opnieuw.',
     storage_full: 'Er is geen ruimte meer op de schijf. Maak ruimte vrij en probeer het opnieuw.',
     update_required: 'Werk Ostrel bij om verder te gaan.',
     unknown: 'Dit is niet gelukt. Probeer het opnieuw.',

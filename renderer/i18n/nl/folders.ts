@@ -12,7 +12,7 @@ export const folders: Translation<typeof source> = {
     searching: 'Zoeken in je gesynchroniseerde schijven en waar je collega’s de map bewaren…',
     found: '‘{folder}’ is op deze computer gevonden.',
     stepsRun:
-      'Zodra de map gekoppeld is, lopen stappen die collega’s aan je agent geven vanzelf op deze computer.',
+      'Zodra de map gekoppeld is, draaien taken die collega’s aan je agent geven vanzelf op deze computer.',
     notFound: 'De map is niet vanzelf gevonden. Kies de map, of een map waarin deze staat.',
     notInChosen:
       'De gekozen map bevat de gedeelde map van dit project niet. Misschien wordt deze nog gesynchroniseerd.',
@@ -52,7 +52,8 @@ export const folders: Translation<typeof source> = {
   },
   refusals: {
     missing: 'Dit is niet de gedeelde map van dit project, of de synchronisatie is nog niet klaar.',
-    permission_denied: 'Ostrel mag die map niet lezen en beschrijven.',
+    permission_denied:
+      'Ostrel kan die map niet lezen en beschrijven. Geef er toegang toe of kies een andere.',
     invalid_marker: 'Die map hoort bij een ander project of een andere organisatie.',
     unavailable: 'Die map kan nu niet worden gebruikt.',
     conflict: 'Die map is hier al in gebruik, of er is net iets gewijzigd. Probeer het opnieuw.',

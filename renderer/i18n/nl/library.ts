@@ -62,7 +62,7 @@ export const library: Translation<typeof source> = {
   fork: 'Een eigen kopie maken',
   forkDone: '‘{title}’ is nu ook van jou',
   standardize: 'Tot standaard maken',
-  standardizeDone: '‘{title}’ is nu van iedereen',
+  standardizeDone: '‘{title}’ is nu voor iedereen beschikbaar',
   deleteTitle: '‘{title}’ verwijderen?',
   deleteText: 'Wat ermee gemaakt is, blijft. De automatiseringen stoppen.',
   changedOn: 'Laatst gewijzigd op {date}',

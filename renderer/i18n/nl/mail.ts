@@ -6,7 +6,7 @@ export const mail: Translation<typeof source> = {
   connectText: 'Lees en schrijf hier je mail van Gmail of Outlook.',
   blocked: 'Lezen is niet toegestaan',
   blockedText:
-    'De leestool van de connector is geblokkeerd of vraagt eerst. Sta die toe om deze pagina te gebruiken.',
+    'Bij de tools van deze connector staat lezen op ‘Vragen’ of ‘Blokkeren’. Zet het op ‘Toestaan’ om deze pagina te gebruiken.',
   expiredText: 'Je aanmelding daar is verlopen.',
   openConnectors: 'Connectoren openen',
   failed: 'Je mail kon niet worden geladen',

@@ -6,7 +6,7 @@ export const notifications: Translation<typeof source> = {
   unread: { one: '{count} nieuwe melding', other: '{count} nieuwe meldingen' },
   new: 'nieuw',
   markAll: 'Alles als gelezen markeren',
-  empty: 'Er is nog niets gebeurd',
+  empty: 'Nog geen meldingen',
   failed: 'De meldingen konden niet worden geladen',
   added: 'Je bent toegevoegd aan ‘{project}’',
   addedBy: '{person} heeft je toegevoegd aan ‘{project}’',

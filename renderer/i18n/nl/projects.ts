@@ -30,7 +30,7 @@ export const projects: Translation<typeof source> = {
   on: 'Aan',
   off: 'Uit',
   map: {
-    edit: 'Wijzigen',
+    edit: 'Workflows kiezen',
     choose: 'Workflows kiezen',
     chooseText: 'Er passen hoogstens {count} workflows op de kaart.',
     noTemplates: 'Er is nog geen workflow met fasen.',

@@ -40,7 +40,7 @@ export const shell: Translation<typeof source> = {
   },
   refresh: 'Vernieuwen',
   refreshed: 'Alles is bijgewerkt.',
-  refreshFailed: 'De cloud was niet bereikbaar. Controleer je verbinding.',
+  refreshFailed: 'De dienst van Ostrel was niet bereikbaar. Controleer je verbinding.',
   recovering: 'Je aanmelding wordt vernieuwd. Je actie wacht tot 30 seconden.',
   cancelRecovery: 'Wachten annuleren',
 };

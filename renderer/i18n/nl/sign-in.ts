@@ -3,7 +3,7 @@ import type { Translation } from '../message.ts';
 
 export const signIn: Translation<typeof source> = {
   slogan: 'Plan het werk.\nDeel de last.',
-  sloganText: 'Eén werkruimte voor je mensen en je agents.',
+  sloganText: 'Eén plek voor je mensen en je agents.',
   language: 'Taal',
   title: 'Inloggen',
   welcome: 'Fijn je weer te zien.',
@@ -65,7 +65,8 @@ export const signIn: Translation<typeof source> = {
     administrator: 'Beheerder',
     member: 'Lid',
   },
-  signOutFailed: 'Je bent hier uitgelogd, maar de cloud was niet bereikbaar.',
+  signOutFailed:
+    'Je bent op deze computer uitgelogd, maar de dienst van Ostrel was niet bereikbaar om dat te bevestigen.',
   expiredTitle: 'Je sessie is afgelopen',
   expiredText: 'Log weer in om verder te gaan. Op deze computer is niets verloren.',
   suspendedTitle: 'Deze organisatie is geblokkeerd',

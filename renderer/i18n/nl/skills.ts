@@ -78,7 +78,8 @@ export const skills: Translation<typeof source> = {
     unsupportedField:
       'De kop van SKILL.md mag alleen name, description, license, compatibility en metadata bevatten.',
     metadataInvalid: '‘metadata’ in SKILL.md mag hoogstens 64 paren van een naam en een tekst bevatten.',
-    uploadFailed: 'De geüploade vaardigheid kwam niet door de controle in de cloud. Probeer het opnieuw.',
+    uploadFailed:
+      'De geüploade vaardigheid kwam niet door de controle van de dienst van Ostrel. Probeer het opnieuw.',
     secretName:
       'Een bestand van deze vaardigheid lijkt een wachtwoord of sleutel te bevatten. Verwijder die en probeer het opnieuw.',
     secret: '‘{path}’ lijkt een wachtwoord of sleutel te bevatten. Verwijder die en probeer het opnieuw.',

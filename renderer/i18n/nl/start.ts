@@ -3,8 +3,8 @@ import type { Translation } from '../message.ts';
 
 export const start: Translation<typeof source> = {
   title: 'Alles wordt klaargezet',
-  text: 'Je werkruimte wordt geopend.',
-  slow: 'Je werkruimte wordt nog geopend. De eerste keer duurt iets langer.',
+  text: 'Je projecten en chats worden geopend.',
+  slow: 'Je projecten en chats worden nog geopend. De eerste keer duurt iets langer.',
   failed: 'Ostrel kon niet starten',
   failedText:
     'Sluit Ostrel af via het systeemvak en open het opnieuw. Je werk staat veilig op deze computer.',

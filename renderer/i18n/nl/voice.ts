@@ -13,11 +13,11 @@ export const voice: Translation<typeof source> = {
     transcribing: 'Schrijft uit wat je zei',
     waiting: 'Wacht tot een andere transcriptie klaar is',
     faults: {
-      denied: 'Ostrel mag de microfoon niet gebruiken.',
+      denied: 'Geef Ostrel toegang tot de microfoon in de systeeminstellingen.',
       noMicrophone: 'Er kon geen microfoon worden geopend. Controleer of er een is aangesloten.',
       unavailable: 'Spraakherkenning kon op deze computer niet worden gestart.',
       nothingHeard: 'Er zijn geen woorden gehoord. Probeer het dichter bij de microfoon.',
-      failed: 'Wat je zei kon niet worden uitgeschreven.',
+      failed: 'Wat je zei, kon niet in tekst worden omgezet. Probeer het opnieuw.',
     },
   },
   model: {

@@ -20,7 +20,7 @@ export const automations: Translation<typeof source> = {
   afterNextMeeting: 'Após a próxima reunião',
   failed: '«{title}» não pôde começar: {time}',
   setUpBy: '{name} configurou uma automatização que é executada no seu computador',
-  setUp: 'Uma automatização deve ser executada no seu computador',
+  setUp: 'Alguém configurou uma automatização que é executada no seu computador',
   kinds: {
     weekly: 'Em certos dias da semana',
     monthly: 'Em certos dias do mês',
@@ -95,7 +95,7 @@ export const automations: Translation<typeof source> = {
     zoneUnknown: 'Escolha um fuso da lista, como Europe/Lisbon.',
     nextRuns: 'Próximas execuções, na sua hora',
     never: 'Esse dia nunca chega, por isso nunca seria executada.',
-    note: 'É executada enquanto o Ostrel estiver aberto no computador de quem a executa.',
+    note: 'É executada enquanto o Ostrel estiver aberto no computador dessa pessoa.',
     checkNote:
       'Para começar só quando houver novidades, peça a um agente numa conversa que adicione uma verificação.',
   },

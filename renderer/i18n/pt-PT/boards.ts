@@ -57,7 +57,7 @@ export const boards: Translation<typeof source> = {
   noHistory: 'Ainda não aconteceu nada aqui.',
   historyFailed: 'Não foi possível carregar o histórico. {reason}',
   timeline: {
-    earlier: 'Execuções anteriores',
+    earlier: 'Tarefas substituídas',
     about: 'Sobre este item',
     handoff: 'Passagem de trabalho',
     messages: 'Mensagens de «{title}»',
@@ -75,7 +75,7 @@ export const boards: Translation<typeof source> = {
   },
   decision: 'Como continua?',
   finishWay: 'Concluir',
-  unnamedWay: 'Caminho {number}',
+  unnamedWay: 'Saída {number}',
   faults: {
     conflict: 'Alguém acabou de o alterar. Veja e tente de novo.',
     forbidden: 'Não pode alterar isto.',

@@ -29,7 +29,7 @@ export const brief: Translation<typeof source> = {
   runnersText: 'Uma automatização que um colega cria para o seu computador espera pela sua aprovação.',
   first: 'Escrever o meu resumo do dia',
   moved: 'Onde está agora o seu trabalho',
-  movedText: 'O que tinha antes dos projetos foi distribuído por estes.',
+  movedText: 'O seu trabalho anterior foi distribuído por estes projetos.',
   unshared: '«{name}» é agora privado. Já não participam: {people}.',
   scene: {
     offer: 'Rever a proposta',

@@ -69,8 +69,7 @@ export const browser: Translation<typeof source> = {
     crashed: 'Esta página deixou de funcionar',
     unreachable: 'Não foi possível carregar esta página',
     tabLimit: 'Há demasiados separadores abertos. Feche um primeiro.',
-    unavailable:
-      'O navegador fica pronto quando os agentes estiverem. Envie uma mensagem nesta conversa e tente novamente.',
+    unavailable: 'O navegador ainda não está pronto. Envie uma mensagem nesta conversa e tente novamente.',
     runEnded: 'O Ostrel já não está à espera. Envie-lhe uma mensagem para continuar.',
     show: 'Não foi possível mostrar este separador. Feche um e tente novamente.',
     general: 'O navegador não conseguiu fazer isso. Tente novamente.',

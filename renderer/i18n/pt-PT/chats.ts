@@ -94,7 +94,7 @@ export const chats: Translation<typeof source> = {
     missing: 'Não é possível aceder à pasta',
   },
   composer: {
-    label: 'Redação',
+    label: 'Caixa de mensagem',
     message: 'Mensagem',
     placeholder: 'Pergunte ou entregue um trabalho',
     whileWorking: 'Acrescente algo enquanto o Ostrel trabalha',
@@ -187,8 +187,7 @@ export const chats: Translation<typeof source> = {
   run: {
     limit: 'Um limite de utilização semanal parou esta resposta. Pode continuar quando for reposto.',
     connection: 'Não foi possível contactar o modelo. Verifique a ligação e tente de novo.',
-    access:
-      'O seu acesso mudou enquanto o agente trabalhava. Tente de novo para que seja verificado outra vez.',
+    access: 'O agente parou porque o seu acesso tinha mudado. Tente de novo.',
     provider:
       'O fornecedor do modelo recusou o pedido. Peça ao administrador que verifique a conta e as definições.',
     busy: 'O modelo está ocupado. Aguarde um momento e tente de novo.',
@@ -238,7 +237,7 @@ export const chats: Translation<typeof source> = {
   },
   approval: {
     heading: {
-      unredacted: 'Enviar este ficheiro sem ocultar dados?',
+      unredacted: 'Enviar este ficheiro sem ocultar dados privados?',
       delete: 'Eliminar ficheiros?',
       changeAndDelete: 'Alterar e eliminar ficheiros?',
       terminal: 'Executar este comando?',
@@ -257,12 +256,13 @@ export const chats: Translation<typeof source> = {
     unknownSize: 'tamanho desconhecido',
     project: 'Projeto',
     people: 'Pessoas',
-    runner: 'Executado por',
+    runner: 'Executada por',
     eachMember: 'Cada membro',
     plainly: 'Em palavras simples:',
     truncated: 'Não é possível mostrar toda esta ação. Na dúvida, recuse-a.',
     long: 'O conteúdo é maior do que a caixa. Leia-o até ao fim antes de permitir.',
-    redacted: 'Algo que parece um segredo está oculto aqui. Recuse se precisar de o ver.',
+    redacted:
+      'O que parece ser uma palavra-passe ou chave está oculto aqui. Se precisar de ver para decidir, recuse.',
     labels: {
       task: 'Tarefa',
       output: 'Continua com',
@@ -335,7 +335,7 @@ export const chats: Translation<typeof source> = {
     reasoningLevel: 'Escolher o nível de raciocínio',
     reasoningLevelText: 'Junto ao modelo, se tiver níveis',
     inlineUi: 'Cartões e formulários nas respostas',
-    autoCleanup: 'Arrumar',
+    autoCleanup: 'Eliminar ficheiros temporários antigos',
     autoCleanupText: 'Remove ficheiros temporários após 90 dias sem uso',
     models: 'Modelos',
     modelsText: 'A sua organização escolhe os modelos. Em cada conversa escolhe um.',

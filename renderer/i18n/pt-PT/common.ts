@@ -24,9 +24,9 @@ export const common: Translation<typeof source> = {
   nextMonth: 'Mês seguinte',
   notKept: 'O que escreveu perde-se se o Ostrel reiniciar.',
   faults: {
-    offline: 'A nuvem não respondeu. Tente de novo: nada é feito duas vezes.',
+    offline: 'O serviço do Ostrel não respondeu. Tente de novo: nada é feito duas vezes.',
     auth_expired: 'A sua sessão terminou. Inicie sessão e tente outra vez.',
-    invalid_argument: 'Há algo que não está certo. Verifique o que escreveu.',
+    invalid_argument: 'Algo do que escreveu não é válido. Verifique e tente de novo.',
     storage_full: 'Não há espaço livre no disco. Liberte espaço e tente novamente.',
     update_required: 'Atualize o Ostrel para continuar.',
     unknown: 'Isto não funcionou. Tente de novo.',

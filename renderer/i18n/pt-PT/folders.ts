@@ -12,7 +12,7 @@ export const folders: Translation<typeof source> = {
     searching: 'A procurar nas suas unidades sincronizadas e onde os seus colegas a guardam…',
     found: '«{folder}» foi encontrada neste computador.',
     stepsRun:
-      'Depois de associada, as etapas que os colegas derem ao seu agente executam-se sozinhas neste computador.',
+      'Depois de associada, as tarefas que os colegas derem ao seu agente executam-se sozinhas neste computador.',
     notFound: 'Não foi encontrada automaticamente. Escolha a pasta, ou uma que a contenha.',
     notInChosen:
       'A pasta escolhida não contém a pasta partilhada deste projeto. Pode ainda estar a sincronizar.',
@@ -52,7 +52,7 @@ export const folders: Translation<typeof source> = {
   },
   refusals: {
     missing: 'Não é a pasta partilhada deste projeto, ou ainda não acabou de sincronizar.',
-    permission_denied: 'O Ostrel não pode ler nem escrever nessa pasta.',
+    permission_denied: 'O Ostrel não pode ler nem escrever nessa pasta. Permita o acesso ou escolha outra.',
     invalid_marker: 'Essa pasta pertence a outro projeto ou a outra organização.',
     unavailable: 'Essa pasta não pode ser usada agora.',
     conflict: 'Essa pasta já é usada aqui, ou algo acabou de mudar. Tente novamente.',

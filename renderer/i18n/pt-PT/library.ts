@@ -62,7 +62,7 @@ export const library: Translation<typeof source> = {
   fork: 'Fazer a minha própria cópia',
   forkDone: '«{title}» agora também é seu',
   standardize: 'Tornar padrão',
-  standardizeDone: '«{title}» agora é de todos',
+  standardizeDone: '«{title}» agora está disponível para todos',
   deleteTitle: 'Eliminar «{title}»?',
   deleteText: 'O que foi feito a partir dele fica. As suas automatizações terminam.',
   changedOn: 'Última alteração: {date}',

@@ -6,7 +6,7 @@ export const mail: Translation<typeof source> = {
   connectText: 'Leia e escreva aqui o seu correio do Gmail ou do Outlook.',
   blocked: 'A leitura não é permitida',
   blockedText:
-    'A ferramenta de leitura do conector está bloqueada ou pede autorização. Permita-a para usar esta página.',
+    'Entre as ferramentas deste conector, a leitura está em «Perguntar» ou «Bloquear». Mude-a para «Permitir» para usar esta página.',
   expiredText: 'A sua sessão nesse serviço expirou.',
   openConnectors: 'Abrir conectores',
   failed: 'Não foi possível carregar o correio',

@@ -6,7 +6,7 @@ export const notifications: Translation<typeof source> = {
   unread: { one: '{count} notificação nova', other: '{count} notificações novas' },
   new: 'nova',
   markAll: 'Marcar todas como lidas',
-  empty: 'Ainda não aconteceu nada',
+  empty: 'Ainda não há notificações',
   failed: 'Não foi possível carregar as notificações',
   added: 'Foi adicionado a «{project}»',
   addedBy: '{person} adicionou-o a «{project}»',

@@ -40,7 +40,7 @@ export const shell: Translation<typeof source> = {
   },
   refresh: 'Recarregar',
   refreshed: 'Está tudo atualizado.',
-  refreshFailed: 'Não foi possível contactar a nuvem. Verifique a sua ligação.',
+  refreshFailed: 'Não foi possível contactar o serviço do Ostrel. Verifique a sua ligação.',
   recovering: 'A renovar a sua sessão. A sua ação espera até 30 segundos.',
   cancelRecovery: 'Cancelar a espera',
 };

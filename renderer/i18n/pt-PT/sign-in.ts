@@ -67,7 +67,8 @@ export const signIn: Translation<typeof source> = {
     administrator: 'Administrador',
     member: 'Membro',
   },
-  signOutFailed: 'Terminou a sessão aqui, mas não foi possível avisar a nuvem.',
+  signOutFailed:
+    'A sessão foi terminada neste computador, mas não foi possível contactar o serviço do Ostrel para o confirmar.',
   expiredTitle: 'A sua sessão terminou',
   expiredText: 'Inicie sessão de novo para continuar. Nada se perdeu neste computador.',
   suspendedTitle: 'Esta organização está suspensa',

@@ -78,7 +78,7 @@ export const skills: Translation<typeof source> = {
     unsupportedField:
       'O cabeçalho de SKILL.md só pode conter name, description, license, compatibility e metadata.',
     metadataInvalid: '«metadata» em SKILL.md admite até 64 pares de nome e texto.',
-    uploadFailed: 'A competência enviada falhou a verificação na nuvem. Tente novamente.',
+    uploadFailed: 'A competência enviada falhou a verificação do serviço do Ostrel. Tente novamente.',
     secretName:
       'Um ficheiro desta competência parece conter uma palavra-passe ou chave. Remova-a e tente novamente.',
     secret: '«{path}» parece conter uma palavra-passe ou chave. Remova-a e tente novamente.',

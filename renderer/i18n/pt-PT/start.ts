@@ -3,8 +3,8 @@ import type { Translation } from '../message.ts';
 
 export const start: Translation<typeof source> = {
   title: 'A preparar tudo',
-  text: 'O seu espaço de trabalho está a abrir.',
-  slow: 'O seu espaço de trabalho ainda está a abrir. A primeira vez demora um pouco mais.',
+  text: 'Os seus projetos e conversas estão a abrir.',
+  slow: 'Os seus projetos e conversas ainda estão a abrir. A primeira vez demora um pouco mais.',
   failed: 'O Ostrel não conseguiu iniciar',
   failedText:
     'Saia do Ostrel a partir da barra do sistema e volte a abri-lo. O seu trabalho está seguro neste computador.',

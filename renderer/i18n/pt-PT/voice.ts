@@ -13,11 +13,11 @@ export const voice: Translation<typeof source> = {
     transcribing: 'A transcrever o que disse',
     waiting: 'À espera do fim de outra transcrição',
     faults: {
-      denied: 'O Ostrel não tem permissão para usar o microfone.',
+      denied: 'Permita que o Ostrel use o microfone nas definições do sistema.',
       noMicrophone: 'Não foi possível abrir nenhum microfone. Verifique se há um ligado.',
       unavailable: 'Não foi possível iniciar o reconhecimento de voz neste computador.',
       nothingHeard: 'Não se ouviu nenhuma palavra. Tente mais perto do microfone.',
-      failed: 'Não foi possível transcrever o que disse.',
+      failed: 'Não foi possível transcrever o que disse. Tente de novo.',
     },
   },
   model: {

@@ -12,5 +12,5 @@ test.each([
   await showPage(<Step email="jo@acme" onEmail={ignore} onStep={ignore} />, {});
   await click(submit);
   const refusal = document.querySelector('[role=alert]')?.textContent;
-  expect(refusal).toBe('Something in it does not fit. Check what you entered.');
+  expect(refusal).toBe('Something you entered is not valid. Check it and try again.');
 });

@@ -33,8 +33,8 @@ test('of two connectors that are taken away while the first is being saved, none
       return value({ ...task });
     },
   });
-  await click('Without Mail');
-  await click('Without Notes');
+  await click('Remove Mail');
+  await click('Remove Notes');
   await after(cloud.resolve);
   expect(task.agentConfiguration.connector_server_ids).toEqual(['Shop']);
 });

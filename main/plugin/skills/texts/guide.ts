@@ -20,7 +20,7 @@ The navigation is on the left.
 - Library: skills, task templates and workflow templates.
 - Projects: the user's projects with their people and settings.
 - Learning: short articles, and a guide that explains Ostrel.
-- Settings, Achievements, What’s new, Look for updates, other organizations and Sign out: the menu under the user's name, at the foot of the navigation.
+- Settings, Achievements, What’s new, Check for updates, other organizations and Sign out: the menu under the user's name, at the foot of the navigation.
 
 Closing the window leaves Ostrel running, so that agent tasks go on. Offline, the user sees what was saved last and cannot change it.
 
@@ -45,19 +45,19 @@ Closing the window leaves Ostrel running, so that agent tasks go on. Offline, th
 - Chat inside a project: write in the line at the lower edge of Map or Monitor, or open the project under Projects and choose New chat.
 - Schedule work: in Automations choose New automation, then a template and a schedule. One that a colleague sets up for the user's computer waits for their approval.
 - Record a meeting: open Meetings and choose Record a meeting. It is transcribed on this computer, and a chat summarizes it.
-- Update Ostrel: choose Look for updates in the menu under the user's name. Once the newer version is there, the menu says Install and restart.
+- Update Ostrel: choose Check for updates in the menu under the user's name. Once the newer version is there, the menu says Install and restart.
 - Connect a system: open Settings, then Connectors, and choose Connect.
 - Answer an approval: the card above the chat's input says what would happen. "Allow once" covers only that action.
 
 ## Who can do what
 
-- The Private project is the user's alone. In a shared project, Managers change everything, also settings and people; Editors change all tasks and give them to others; Collaborators add tasks and work on their own; Viewers only read.
+- The Private project is the user's alone. In a shared project, Managers change everything, also settings and people; Editors change all tasks and give them to others; Collaborators add tasks and work on the ones they own; Viewers only read.
 - Personal Library items are changed by their owner. Owners and administrators of the organization keep its standards, invite people, and decide which models, connectors and skills each member's agents may use.
 - An agent never has more rights than its user, and a skill grants none.
 
 ## What changed: Process map and Tracking
 
-- To see how a project's processes fit together, open Map. A Manager chooses the workflows on it with Change; choosing a stage lists its items.
+- To see how a project's processes fit together, open Map. A Manager chooses the workflows on it with Choose workflows; choosing a stage lists its items.
 - To follow or move items, open Monitor. Open a card for its tasks, or choose Move to in its menu. Viewers can only look.
 - To talk about one item, open it and choose Chat about it. That chat tells the user when a task that it started needs them.
 
@@ -88,7 +88,7 @@ Closing the window leaves Ostrel running, so that agent tasks go on. Offline, th
 | Settings | Ajustes | Instellingen | Einstellungen | Réglages | Definições |
 | Achievements | Logros | Prestaties | Erfolge | Succès | Conquistas |
 | What’s new | Novedades | Wat is er nieuw | Was ist neu | Nouveautés | Novidades |
-| Look for updates | Buscar actualizaciones | Naar updates zoeken | Nach Updates suchen | Rechercher des mises à jour | Procurar atualizações |
+| Check for updates | Buscar actualizaciones | Naar updates zoeken | Nach Updates suchen | Rechercher des mises à jour | Procurar atualizações |
 | Install and restart | Instalar y reiniciar | Installeren en opnieuw starten | Installieren und neu starten | Installer et redémarrer | Instalar e reiniciar |
 | Sign out | Cerrar sesión | Uitloggen | Abmelden | Se déconnecter | Terminar sessão |
 | Connectors | Conectores | Connectoren | Konnektoren | Connecteurs | Conectores |

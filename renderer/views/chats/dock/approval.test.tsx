@@ -36,7 +36,11 @@ test.each([
     'echo a; rm work',
   ],
   ['that a command is cut', { patterns: Array(64).fill('a'), presentation: shell }, 'Not all of this action'],
-  ['that something is hidden', { patterns: ['rm [credential redacted]'] }, 'looks like a secret is hidden'],
+  [
+    'that something is hidden',
+    { patterns: ['rm [credential redacted]'] },
+    'looks like a password or key is hidden',
+  ],
   [
     'that a file is cut',
     { fileChange: { type: 'write', text: 'a', truncated: true } },

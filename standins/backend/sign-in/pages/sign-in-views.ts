@@ -72,7 +72,7 @@ export const newAccount = (links: Links, failure: Failure): Html =>
 
 export const confirm = (links: Links, failure: Failure, email: string): Html =>
   step(
-    'Check your mail',
+    'Check your email',
     html`We sent a code of six digits to <strong>${email}</strong>.`,
     html`<form method="post" action="${links.to('confirm')}">
         ${field('code', 'Code', { numeric: true, autocomplete: 'one-time-code', focus: true })}
@@ -97,7 +97,7 @@ export const forgotten = (links: Links, failure: Failure): Html =>
 
 export const recoverySent = (links: Links): Html =>
   step(
-    'Check your mail',
+    'Check your email',
     'If there is an account with this address, a link is on its way. It works for one hour.',
     html`<p class="more"><a href="${links.to('sign-in')}">Back to sign in</a></p>
       ${outboxNote(links)}`,
