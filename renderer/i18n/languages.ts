@@ -1,3 +1,4 @@
+import { withFrenchSpaces } from '../../main/contracts/desktop/french-spaces.ts';
 import type { DesktopLocale } from '../../main/contracts/desktop/locales.ts';
 import { en } from './en/index.ts';
 import type { Translation } from './message.ts';
@@ -13,7 +14,7 @@ const LANGUAGES: Readonly<Record<DesktopLocale, () => Promise<Catalogue> | Catal
   es: async () => (await import('./es/index.ts')).es,
   nl: async () => (await import('./nl/index.ts')).nl,
   de: async () => (await import('./de/index.ts')).de,
-  fr: async () => (await import('./fr/index.ts')).fr,
+  fr: async () => withFrenchSpaces((await import('./fr/index.ts')).fr),
   'pt-PT': async () => (await import('./pt-PT/index.ts')).ptPT,
 };
 

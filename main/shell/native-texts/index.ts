@@ -1,3 +1,4 @@
+import { withFrenchSpaces } from '../../contracts/desktop/french-spaces.ts';
 import { resolveLocale, type DesktopLocale } from '../../contracts/desktop/locales.ts';
 import { de } from './de.ts';
 import { en, type NativeTexts } from './en.ts';
@@ -11,7 +12,7 @@ const nativeTexts: Readonly<Record<DesktopLocale, NativeTexts>> = {
   es,
   nl,
   de,
-  fr,
+  fr: withFrenchSpaces(fr),
   'pt-PT': ptPT,
 };
 

@@ -1,11 +1,12 @@
 import type { AchievementCatalogue } from '../../../main/contracts/achievements/texts.ts';
+import { withFrenchSpaces } from '../../../main/contracts/desktop/french-spaces.ts';
 import type { DesktopLocale } from '../../../main/contracts/desktop/locales.ts';
 
 const CATALOGUES = {
   es: () => import('./es.ts'),
   nl: () => import('./nl.ts'),
   de: () => import('./de.ts'),
-  fr: () => import('./fr.ts'),
+  fr: async () => withFrenchSpaces(await import('./fr.ts')),
   'pt-PT': () => import('./pt-PT.ts'),
 };
 

@@ -1,3 +1,4 @@
+import { withFrenchSpaces } from '../../../main/contracts/desktop/french-spaces.ts';
 import type { DesktopLocale } from '../../../main/contracts/desktop/locales.ts';
 import type { PlainTextKey, Translate } from '../texts.ts';
 import type { articles as source } from './en.ts';
@@ -12,7 +13,7 @@ const LANGUAGES: Readonly<Record<DesktopLocale, () => Promise<{ readonly article
   es: () => import('./es.ts'),
   nl: () => import('./nl.ts'),
   de: () => import('./de.ts'),
-  fr: () => import('./fr.ts'),
+  fr: async () => withFrenchSpaces(await import('./fr.ts')),
   'pt-PT': () => import('./pt-PT.ts'),
 };
 

@@ -8,7 +8,7 @@ export const previews: Translation<typeof source> = {
   empty: 'Ce fichier est vide',
   truncated: 'Seule une partie est affichée. Ouvrez le fichier dans une autre app pour tout voir.',
   notOpened:
-    'Le fichier n’a pas pu être ouvert dans une autre app. Les programmes et les scripts ne le sont jamais ; essayez « Afficher dans le dossier ».',
+    'Le fichier n’a pas pu être ouvert dans une autre app. Les programmes et les scripts ne le sont jamais ; essayez « Afficher dans le dossier ».',
   embeddedOmitted: '(média intégré, non affiché)',
   embeddedTruncated: '(une partie du tableau seulement)',
   sheets: 'Feuilles',
@@ -40,7 +40,7 @@ export const previews: Translation<typeof source> = {
     page: 'La page est vide, trop volumineuse ou n’a pas fini de se charger.',
   },
   page: {
-    enter: 'Entrer dans le document ; Échap pour revenir',
+    enter: 'Entrer dans le document ; Échap pour revenir',
     incomplete: 'Un élément auquel cette page renvoie manque ou a été bloqué.',
     media: 'Une vidéo ou un son de cette page ne peut pas être lu.',
     unresponsive: 'La page ne répond pas. Vous pouvez attendre ou la fermer.',
@@ -57,13 +57,13 @@ export const previews: Translation<typeof source> = {
   edit: {
     start: 'Modifier',
     text: 'Texte du fichier',
-    saved: '« {name} » est enregistré.',
+    saved: '« {name} » est enregistré.',
     failed: 'Le fichier n’a pas pu être enregistré. Votre texte est toujours là.',
     conflict:
       'Le fichier a changé depuis que vous avez commencé. Enregistrer remplace ce changement par votre texte.',
     tooLong: 'Le texte est trop long pour être enregistré ici.',
     overwrite: 'Remplacer par mon texte',
-    discardTitle: 'Abandonner vos modifications ?',
+    discardTitle: 'Abandonner vos modifications ?',
     discardText: 'Le fichier reste tel qu’il est.',
     discard: 'Abandonner',
     keep: 'Continuer à modifier',
