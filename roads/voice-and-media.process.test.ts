@@ -59,7 +59,7 @@ test('a cut model download goes on, an altered one is refused, and then dictatio
 
   await page.click('button', 'Dictate');
   await page.find('StaticText', 'Listening');
-  const composer = () => page.evaluate(`document.querySelector('[aria-label="Composer"]').innerText`);
+  const composer = () => page.evaluate(`document.querySelector('[aria-label="Message box"]').innerText`);
   await expect.poll(composer, { timeout: 60_000 }).toMatch(/0:(?:0[5-9]|[1-5]\d)/);
   await page.click('button', 'Finish dictation');
   await expect.poll(() => chat.draft(), { timeout: 60_000 }).toMatch(/^Note: \S+ \S+ \S+/);

@@ -3,7 +3,7 @@ import type { PageDriver } from '../../platform/testing/driver.ts';
 
 const PATIENCE_MS = 60_000;
 /** Enter sends nothing while the models are not known yet, or while a file is being added. */
-const CAN_SEND = `document.activeElement.closest('[aria-label="Composer"]')
+const CAN_SEND = `document.activeElement.closest('[aria-label="Message box"]')
   ?.querySelector('[aria-label="Send"], [aria-label="Add to the queue"]')?.matches(':not([aria-disabled])')`;
 const ANSWERS = `[...document.querySelectorAll('article[aria-label="Ostrel"]')]`;
 
@@ -79,7 +79,7 @@ export class ChatScreen {
 
   /** State and text are read in one go: the page may change between two reads. */
   async #finishedAnswer(condition: string): Promise<string> {
-    const atWork = `document.querySelector('article[aria-busy="true"], [aria-label="Composer"] [aria-label="Stop"]')`;
+    const atWork = `document.querySelector('article[aria-busy="true"], [aria-label="Message box"] [aria-label="Stop"]')`;
     const read = `(answer) => answer && ${condition} && !${atWork} && answer.innerText`;
     // A chat turns idle a moment before the page is told how the answer ended.
     for (let before = ''; ; await wait(50)) {
