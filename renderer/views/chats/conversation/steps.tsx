@@ -24,7 +24,6 @@ import {
   type LucideIcon,
 } from 'lucide-react';
 import { memo, useRef, useState, type ReactNode } from 'react';
-import { flushSync } from 'react-dom';
 import { notAllowedMessage } from '../../../../main/contracts/agents/approval-requests.ts';
 import {
   BROWSER_OPERATION_LABELS,
@@ -419,9 +418,10 @@ function StepLine({ icon: Icon, label, detail, state, openAtFirst = false, child
   const [open, setOpen] = useState(openAtFirst);
   const item = useRef<HTMLLIElement>(null);
   const toggle = () => {
-    flushSync(() => setOpen(!open));
-    // What opens at the lower edge would otherwise stay out of sight.
-    if (!open) item.current?.scrollIntoView({ block: 'nearest' });
+    setOpen(!open);
+    // What opens at the lower edge would otherwise stay out of sight. The list has measured it after a frame.
+    const show = () => item.current?.scrollIntoView({ block: 'nearest' });
+    if (!open) requestAnimationFrame(() => requestAnimationFrame(show));
   };
   const ShownIcon = state === 'waiting' ? Hand : Icon;
   const words = (

@@ -2,6 +2,8 @@ import { useCallback, useLayoutEffect, useRef, useState } from 'react';
 import { isScrollOwnedByContainer } from '../../../rules/scrolling.ts';
 
 const NEAR_END_PX = 24;
+/** On a busy computer the list takes a while to follow. */
+const UNFOLDING_MS = 1000;
 
 /** Keeps a scrolling element at its end while its content grows, until the member scrolls away from there. */
 export function useStickToEnd() {
@@ -18,11 +20,13 @@ export function useStickToEnd() {
     const element = scroller.current;
     if (!element || !content.current) return undefined;
     let last = { top: 0, range: 0 };
+    let unfoldedAt = -UNFOLDING_MS;
     const measure = () => ({ top: element.scrollTop, range: element.scrollHeight - element.clientHeight });
     const follow = () => {
       const { top, range } = measure();
-      // Text is not pulled from under the pointer that selects it.
-      if (stuck.current && holdsSelection(element)) stick(range - top < NEAR_END_PX);
+      // Nothing is pulled from under the pointer that selects it or has just unfolded it.
+      const isHeld = holdsSelection(element) || performance.now() - unfoldedAt < UNFOLDING_MS;
+      if (stuck.current && isHeld) stick(range - top < NEAR_END_PX);
       else if (stuck.current) element.scrollTop = element.scrollHeight;
       last = measure();
     };
@@ -39,6 +43,9 @@ export function useStickToEnd() {
       const isUpward = -deltaY > Math.abs(deltaX) && element.scrollTop > 0;
       if (isUpward && stuck.current && isScrollOwnedByContainer(target, element)) stick(false);
     };
+    const onClick = ({ target }: MouseEvent) => {
+      if ((target as Element).closest('[aria-expanded="false"]')) unfoldedAt = performance.now();
+    };
     const viewport = new ResizeObserver(follow);
     viewport.observe(element);
     // The list sets its height while the browser reports sizes, too late for a second report in the same frame.
@@ -47,11 +54,14 @@ export function useStickToEnd() {
     growth.observe(content.current, { childList: true });
     element.addEventListener('scroll', onScroll, { passive: true });
     element.addEventListener('wheel', onWheel, { passive: true });
+    // Before the click unfolds it.
+    element.addEventListener('click', onClick, { capture: true });
     return () => {
       viewport.disconnect();
       growth.disconnect();
       element.removeEventListener('scroll', onScroll);
       element.removeEventListener('wheel', onWheel);
+      element.removeEventListener('click', onClick, { capture: true });
     };
   }, [stick]);
 
