@@ -114,10 +114,15 @@ function linkAt(place: string): Promise<string | null | undefined> {
   );
 }
 
+/** The folders may be mounts of their own, which every process sees. */
 async function isConfined(pid: string | undefined, covered: readonly string[]): Promise<boolean> {
-  if (pid === undefined) return false;
-  const mounts = await readFile(`/proc/${pid}/mountinfo`, 'utf8').catch(() => '');
-  return covered.some((place) => mounts.includes(` ${place.replaceAll(' ', String.raw`\040`)} `));
+  return pid !== undefined && (await mountsOver(pid, covered)) > (await mountsOver('self', covered));
+}
+
+async function mountsOver(pid: string, places: readonly string[]): Promise<number> {
+  const mounts = (await readFile(`/proc/${pid}/mountinfo`, 'utf8').catch(() => '')).split('\n');
+  const names = new Set(places.map((place) => place.replaceAll(' ', String.raw`\040`)));
+  return mounts.filter((line) => names.has(line.split(' ')[4] ?? '')).length;
 }
 
 async function confinedProcess(covered: readonly string[]): Promise<string | undefined> {
