@@ -27,6 +27,8 @@ export interface ActiveScope {
   closing: AbortSignal;
   /** When the cloud asked to be checked again, whatever a head check would say. */
   recheckAt: number | null;
+  /** When the feed was last compared with what this device took from it. */
+  comparedAt: number;
   olderFilesRemoved: boolean;
   /** The database, until its first load is on the disk for good. */
   firstLoadFile: string | null;

@@ -1,8 +1,11 @@
 import type { ActiveScope } from './active-scope.ts';
+import { endOfTrail, isRewritten } from './feed-trail.ts';
 import type { RuntimeServices } from './services.ts';
 
 /** "behind": the cloud seems to have lost what this device knows, as after a restored backup. */
 export type HeadStatus = 'behind' | 'current' | 'changed' | 'unknown' | 'unsupported';
+
+const COMPARISON_INTERVAL_MILLISECONDS = 60_000;
 
 interface HeadAnswer {
   readonly status: HeadStatus;
@@ -16,12 +19,11 @@ export async function checkHead(
   signal: AbortSignal,
 ): Promise<HeadStatus> {
   signal.throwIfAborted();
-  const { remote } = services;
   if (!offersHeadCheck(services)) return 'unsupported';
   const active = activeScope();
   if (active === null) return 'unknown';
   if (isDue(active, services.now())) return 'changed';
-  const answer = await askHead(remote, active, signal);
+  const answer = await askHead(services, active, signal);
   signal.throwIfAborted();
   if (answer === null || activeScope() !== active) return 'unknown';
   const now = services.now();
@@ -35,17 +37,27 @@ export function offersHeadCheck({ remote }: Pick<RuntimeServices, 'remote'>): bo
 
 /** Null without a position that the cloud could compare with. */
 async function askHead(
-  { checkFeedHead, checkHead: checkSnapshotHead }: RuntimeServices['remote'],
-  { access: { cache, scope }, position }: ActiveScope,
+  { remote, now }: RuntimeServices,
+  active: ActiveScope,
   signal: AbortSignal,
 ): Promise<HeadAnswer | null> {
+  const { checkFeedHead, checkHead: checkSnapshotHead } = remote;
+  const { position } = active;
+  const { cache, scope } = active.access;
   const generationId = cache.activeGeneration(scope)?.id ?? null;
   if (checkFeedHead !== undefined) {
     const known = position.feed(generationId);
     if (known === null) return null;
     const { status, headRevision, recheckAfterMs } = await checkFeedHead(scope, known, signal);
     if (headRevision < known.revision) return { status: 'behind', recheckAfterMs };
-    return { status: status === 'current' ? status : 'changed', recheckAfterMs };
+    if (status !== 'current') return { status: 'changed', recheckAfterMs };
+    if (Math.abs(now() - active.comparedAt) < COMPARISON_INTERVAL_MILLISECONDS)
+      return { status, recheckAfterMs };
+    // As many new changes as a restored cloud has lost look like none at all.
+    const trail = position.trail(generationId, known);
+    const isBehind = trail !== null && (await isRewritten(remote, scope, known, endOfTrail(trail), signal));
+    active.comparedAt = now();
+    return { status: isBehind ? 'behind' : status, recheckAfterMs };
   }
   const snapshot = position.baseSnapshot(generationId);
   return snapshot === null ? null : ((await checkSnapshotHead?.(scope, snapshot, signal)) ?? null);

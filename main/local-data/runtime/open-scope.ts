@@ -131,6 +131,7 @@ async function openCache(
       journal: new ReceiptJournal(),
       closing,
       recheckAt: null,
+      comparedAt: 0,
       olderFilesRemoved: false,
       firstLoadFile: isFirstLoad ? location.databasePath : null,
     };

@@ -4,6 +4,7 @@ import { isPlainRecord, isWholeNumberWithin } from '../../contracts/values/recor
 import { isSha256Hex } from '../../contracts/values/text-forms.ts';
 import type { DeviceStateCodec, SqliteDeviceStateRepository } from '../device/state-store.ts';
 import type { CacheRefreshResult, UnfinishedLoad } from '../refresh/request.ts';
+import type { FeedMark, FeedTrail } from './feed-trail.ts';
 
 interface Place<Value> {
   readonly namespace: string;
@@ -52,6 +53,44 @@ const BASE_SNAPSHOT: Place<{ readonly snapshot: string }> = {
 
 const UNFINISHED: Place<UnfinishedLoad> = { ...FEED, key: 'unfinished' };
 
+const TRAIL: Place<FeedTrail & { readonly revision: number }> = {
+  namespace: 'cache-feed',
+  key: 'trail',
+  codec: {
+    schemaVersion: 1,
+    encode: ({ revision, since, marks, generationId }) => ({
+      revision,
+      since,
+      marks: marks.map((mark) => ({ ...mark })),
+      generationId,
+    }),
+    decode(value, schemaVersion) {
+      if (schemaVersion === 1 && isPlainRecord(value)) {
+        const { revision, since, marks, generationId } = value;
+        if (
+          isWholeNumberWithin(revision, 0, Infinity) &&
+          isWholeNumberWithin(since, 0, revision) &&
+          Array.isArray(marks) &&
+          marks.every(isFeedMark) &&
+          isOpaqueId(generationId)
+        ) {
+          return { revision, since, marks, generationId };
+        }
+      }
+      throw new TypeError('Invalid cache feed trail');
+    },
+  },
+};
+
+function isFeedMark(value: unknown): value is FeedMark {
+  return (
+    isPlainRecord(value) &&
+    isWholeNumberWithin(value['revision'], 0, Infinity) &&
+    typeof value['record'] === 'string' &&
+    typeof value['version'] === 'string'
+  );
+}
+
 /**
  * Where a scope's published generation stands in the cloud's history: in the change feed, or at a snapshot of an older
  * protocol. It is kept beside that generation and counts for no other.
@@ -69,6 +108,21 @@ export class RefreshPositionStore {
   feed(generationId: string | null): KnownFeedPosition | null {
     const stored = this.#read(FEED, generationId);
     return stored === null ? null : { revision: stored.revision, fingerprints: stored.fingerprints };
+  }
+
+  /** What the device took last on its way to the position. */
+  trail(generationId: string | null, { revision }: KnownFeedPosition): FeedTrail | null {
+    const stored = this.#read(TRAIL, generationId);
+    return stored?.revision === revision ? { since: stored.since, marks: stored.marks } : null;
+  }
+
+  storeTrail(
+    trail: FeedTrail,
+    { revision }: KnownFeedPosition,
+    generationId: string,
+    updatedAt: string,
+  ): void {
+    this.#write(TRAIL, { ...trail, revision, generationId }, updatedAt);
   }
 
   /** How far a first load had come that this generation is left of. */

@@ -13,6 +13,7 @@ import { removeSetAsideDatabase } from '../scope/set-aside.ts';
 import { removeSupersededOrganizationCaches } from '../scope/superseded-files.ts';
 import type { ActiveScope } from './active-scope.ts';
 import { DesktopLocalDataRuntimeError, failureOf } from './errors.ts';
+import { FeedHistory } from './feed-history.ts';
 import { offersHeadCheck } from './head-check.ts';
 import { writeReceipt } from './receipts.ts';
 import type { ReportedStage, RuntimeServices } from './services.ts';
@@ -27,6 +28,7 @@ export class RefreshRun {
   readonly #signal: AbortSignal;
   readonly #changes: QueryChangeCollector;
   readonly #access: WorkflowAccessChanges;
+  readonly #history: FeedHistory;
   /** Receipts up to this one are older than what the run reads. */
   #receiptMark: number;
   #stage: ReportedStage = 'refresh';
@@ -39,6 +41,7 @@ export class RefreshRun {
     const { scope, cache } = active.access;
     const published = this.#generation()?.id ?? null;
     this.#access = new WorkflowAccessChanges(cache, scope, published);
+    this.#history = new FeedHistory(services, active, published);
     this.#changes = new QueryChangeCollector(scope, published, {
       previous: (collection, id) => cache.getRecord(scope, collection, id),
       idForRemovalKey: (collection, key) => cache.recordIdForRemovalKey(scope, collection, key),
@@ -64,6 +67,7 @@ export class RefreshRun {
       const changes = this.#settleReceipts(result);
       const snapshot = await this.#publish({ phase: 'fresh', changes });
       if (stored) await this.#removeOlderFiles();
+      await this.#history.store(result, this.#signal);
       return snapshot;
     } catch (error) {
       return await this.#fail(error);
@@ -94,7 +98,7 @@ export class RefreshRun {
       createdAt: timestamp(now),
       signal: this.#signal,
       baseSnapshotToken: remote.readDiffPage === undefined ? null : position.baseSnapshot(published),
-      feedState: remote.checkFeedHead === undefined ? null : position.feed(published),
+      feedState: this.#history.known,
       onState: (state) => {
         if (state.status === 'current' && state.refreshed) publisher.withdrawProjection();
       },
@@ -119,16 +123,20 @@ export class RefreshRun {
         this.#access.capture();
         this.#changes.recordFeedBootstrap(page);
       },
+      checkFeedHead: (head) => this.#history.begin(head),
       readFeedPage: (page) => {
+        this.#history.take(page.entries);
         this.#access.captureEntries(page.entries);
         this.#changes.recordFeed(page);
       },
     };
     return wrapReads(
       remote,
-      (read, signal, call) => {
+      async (read, signal, call) => {
         if (read === 'checkRevisions' || read === 'checkFeedHead') this.#receiptMark = receipts.last;
-        return call(signal);
+        const reply = await call(signal);
+        if (read === 'checkFeedHead') await this.#history.compare(signal);
+        return reply;
       },
       observe,
     );

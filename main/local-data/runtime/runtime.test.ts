@@ -286,18 +286,61 @@ test('a cancelled refresh does not look busy for ever', async () => {
   expect(runtime.snapshot.phase).toBe('stale');
 });
 
-test('after the cloud was restored from a backup, the device shows what the cloud has', async () => {
-  const runtime = start();
+test.each<[string, () => void]>([
+  ['nobody has written', () => undefined],
+  ['as much was written as was lost', () => ['three', 'four'].forEach((id) => cloud.save('tasks', id, {}))],
+  ['more was written', () => ['three', 'four', 'five'].forEach((id) => cloud.save('tasks', id, {}))],
+  [
+    'the lost change was made again',
+    () => ['a', 'b', 'c'].forEach((title) => cloud.save('tasks', 'one', { title })),
+  ],
+])(
+  'after the cloud was restored from a backup, the device shows what the cloud has, also when %s since',
+  async (_when, write) => {
+    let now = Date.now();
+    const awake = start({ now: () => now });
+    await awake.activate(cloud.scope, signal);
+    const restore = cloud.copy();
+    cloud.save('tasks', 'two', {});
+    cloud.save('tasks', 'one', { title: 'Lost' });
+    await awake.refresh(signal);
+    restore();
+    write();
+    now += 60_000;
+    expect(await awake.checkHead(signal)).not.toBe('current');
+    await awake.shutdown();
+
+    const started = start();
+    await started.activate(cloud.scope, signal);
+    await started.refresh(signal, { afterCurrent: true });
+    const shown = ['one', 'two', 'three', 'four', 'five'].map((id) => task(started, id));
+    expect(shown).toEqual(
+      ['one', 'two', 'three', 'four', 'five'].map((id) => cloud.records.get(`tasks/${id}`)?.payload),
+    );
+    expect(await started.checkHead(signal)).toBe('current');
+  },
+);
+
+test('a device reads everything anew only when the cloud has lost something', async () => {
+  const reads: string[] = [];
+  const runtime = start({
+    remote: wrapReads(servedBy('v6', cloud), async (read, reading, call) => {
+      reads.push(read);
+      return call(reading);
+    }),
+  });
   await runtime.activate(cloud.scope, signal);
-  const restore = cloud.copy();
-  cloud.save('tasks', 'one', { title: 'Lost' });
-  cloud.save('tasks', 'two', {});
+  reads.length = 0;
+  for (const title of ['Two', 'Three', 'Four']) {
+    cloud.save('tasks', 'one', { title });
+    cloud.save('tasks', 'two', { title });
+    for (let count = 0; count < 30; count += 1) cloud.save('projects', `${title}-${count}`, {});
+    cloud.remove('projects', `${title}-29`);
+    await runtime.refresh(signal);
+  }
+  cloud.raiseHorizon();
   await runtime.refresh(signal);
-  restore();
-  expect(await runtime.checkHead(signal)).toBe('behind');
-  expect(await runtime.refresh(signal, { afterCurrent: true })).toMatchObject({ phase: 'fresh' });
-  expect([task(runtime, 'one'), task(runtime, 'two')]).toEqual([{ title: 'One' }, undefined]);
-  expect(await runtime.checkHead(signal)).toBe('current');
+  expect(reads).not.toContain('readFeedBootstrap');
 });
 
 test.each(['v5', 'v6'] as const)('over %s a head check tells whether a refresh is due', async (protocol) => {

@@ -1,0 +1,81 @@
+import {
+  RemoteCacheFeedCursorExpiredError,
+  type FeedEntry,
+  type FeedHead,
+} from '../../cloud/cache-protocol.ts';
+import { timestamp } from '../../support/clock.ts';
+import { deadlineSignal } from '../../support/deadline.ts';
+import { sleep } from '../../support/wait.ts';
+import { DEFAULT_CACHE_REFRESH_LIMITS, type CacheRefreshResult } from '../refresh/request.ts';
+import type { ActiveScope } from './active-scope.ts';
+import { extendTrail, isRewritten, readTrail, type FeedTrail } from './feed-trail.ts';
+import type { RuntimeServices } from './services.ts';
+
+const FIRST_TRAIL_MILLISECONDS = 10_000;
+
+/** What one refresh knows and learns of the change feed: whether it is still the one that this device has followed. */
+export class FeedHistory {
+  readonly #services: RuntimeServices;
+  readonly #active: ActiveScope;
+  readonly #known;
+  #trail: FeedTrail;
+  #isCompared: boolean;
+
+  constructor(services: RuntimeServices, active: ActiveScope, generationId: string | null) {
+    this.#services = services;
+    this.#active = active;
+    this.#known = services.remote.checkFeedHead === undefined ? null : active.position.feed(generationId);
+    const trail = this.#known && active.position.trail(generationId, this.#known);
+    this.#trail = trail ?? { since: this.#known?.revision ?? 0, marks: [] };
+    this.#isCompared = trail === null;
+  }
+
+  get known() {
+    return this.#known;
+  }
+
+  /** Fails like a position that the cloud has forgotten, so that everything is read anew. */
+  async compare(signal: AbortSignal): Promise<void> {
+    if (this.#isCompared) return;
+    this.#isCompared = true;
+    if (await this.#isRewritten(signal)) {
+      // A record that changed just then stood nowhere.
+      await sleep(DEFAULT_CACHE_REFRESH_LIMITS.secondLookMilliseconds, signal);
+      if (await this.#isRewritten(signal)) throw new RemoteCacheFeedCursorExpiredError();
+    }
+  }
+
+  /** What is read whole stands in no order that could be compared. */
+  begin({ resyncCollections, headRevision }: FeedHead): void {
+    if (resyncCollections.length > 0) this.#trail = { since: headRevision, marks: [] };
+  }
+
+  take(entries: readonly FeedEntry[]): void {
+    this.#trail = extendTrail(this.#trail, entries);
+  }
+
+  /** After a refresh whose position was stored. Without a trail, the next refresh tries again to begin one. */
+  async store({ feedState, generationId }: CacheRefreshResult, signal: AbortSignal): Promise<void> {
+    if (feedState === undefined) return;
+    const { remote, now } = this.#services;
+    const { position, scope } = this.#active;
+    try {
+      if (this.#trail.marks.length === 0) {
+        const limit = deadlineSignal(FIRST_TRAIL_MILLISECONDS, [signal]);
+        this.#trail = await readTrail(remote, scope, feedState.revision, limit);
+      }
+      signal.throwIfAborted();
+      position.storeTrail(this.#trail, feedState, generationId, timestamp(now));
+    } catch {
+      // It only guards against a restored cloud.
+    }
+  }
+
+  async #isRewritten(signal: AbortSignal): Promise<boolean> {
+    if (this.#known === null) return false;
+    const { remote, now } = this.#services;
+    const answer = await isRewritten(remote, this.#active.scope, this.#known, this.#trail, signal);
+    this.#active.comparedAt = now();
+    return answer;
+  }
+}
