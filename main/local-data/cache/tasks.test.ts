@@ -29,6 +29,7 @@ function fixture(): CacheFixture {
       record('open', 1, { organization_id, title: 'Release of the ÉTÉ' }),
       record('archived', 1, { organization_id, title: 'Old flow', archived_at: now }),
     ],
+    projects: [record(other, 1, { organization_id, name: 'Müller' })],
   });
   return device;
 }
@@ -69,6 +70,7 @@ test.each<[string, Partial<TaskQuery>, readonly string[]]>([
   ['with plain text', { search: 'TASK', statuses: ['waiting'] }, ['waiting']],
   ['with a sign that patterns know', { search: '%' }, []],
   ['with the name of their workflow', { search: 'été' }, ['someday']],
+  ['with the name of their project', { search: 'MÜLL' }, ['done']],
   ['with a word of their workflow or their own', { search: 'LOW' }, ['closed', 'waiting']],
   ['of a named workflow', { workflowSearch: 'été' }, ['someday']],
   ['of a workflow or none', { workflowSearch: 'flow', statuses: ['not_started'] }, ['closed', 'mine']],

@@ -225,7 +225,7 @@ function lifecycleFilter(payload: string, { archived, orArchived, statuses }: Ta
   };
 }
 
-/** The search stands in the texts of the task, or in the name of its workflow. */
+/** The search stands in the texts of the task, or in the name of its workflow or project, which its row shows as well. */
 function searchFilter(
   store: CacheStore,
   payload: string,
@@ -243,18 +243,21 @@ function searchFilter(
     .join(' || char(10) || ');
   const parameters = { search, ...(plainText !== undefined && { plainText }) };
   // Asked once and not for each task, and nearly always without a result.
-  const workflows = store.connection
+  const name = ['title', 'name'].map((field) => payloadField('payload_json', field)).join(', ');
+  const places = store.connection
     .all(
-      `SELECT record_id FROM cache_records WHERE generation_id = @storageId AND collection = 'workflows'
-       AND ${holds('payload_json', `COALESCE(${payloadField('payload_json', 'title')}, '')`)}`,
+      `SELECT record_id FROM cache_records WHERE generation_id = @storageId
+       AND collection IN ('workflows', 'projects') AND ${holds('payload_json', `COALESCE(${name}, '')`)}`,
       { ...parameters, storageId: activeStorage(store, scope)?.storageId ?? null },
     )
     .map((row) => expectSqliteString(row, 'record_id'));
-  if (workflows.length === 0) return { sql: holds(payload, text), parameters };
-  const inNamed = `${payloadField(payload, 'workflow_id')} IN (SELECT value FROM json_each(@workflows))`;
+  if (places.length === 0) return { sql: holds(payload, text), parameters };
+  const isThere = ['workflow_id', 'project_id'].map(
+    (field) => `${payloadField(payload, field)} IN (SELECT value FROM json_each(@places))`,
+  );
   return {
-    sql: `(${holds(payload, text)} OR ${inNamed})`,
-    parameters: { ...parameters, workflows: JSON.stringify(workflows) },
+    sql: `(${[holds(payload, text), ...isThere].join(' OR ')})`,
+    parameters: { ...parameters, places: JSON.stringify(places) },
   };
 }
 

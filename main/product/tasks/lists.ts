@@ -151,7 +151,11 @@ export class TaskLists {
   }
 
   #matches(task: TaskRecord, query: TaskListQuery, { userId }: ActiveMember): Promise<boolean> {
-    return taskMatchesQuery(task, query, userId, (id) => this.#options.reads.workflow(id));
+    const { context, reads } = this.#options;
+    return taskMatchesQuery(task, query, userId, {
+      loadWorkflow: (id) => reads.workflow(id),
+      projectName: query.search && task.projectId ? context.knownProject(task.projectId)?.name : undefined,
+    });
   }
 
   async #records(query: TaskListQuery, read: TaskRead, active: ActiveMember): Promise<RecordPage> {

@@ -75,17 +75,22 @@ function recordStatuses(query: TaskListQuery): readonly string[] | undefined {
   return isPlacedList(query) ? ACTIVE_TASK_STATUSES : undefined;
 }
 
+interface Surroundings {
+  readonly loadWorkflow: (workflowId: string) => Promise<WorkflowRecord | null>;
+  readonly projectName: string | undefined;
+}
+
 /** The same for a task at hand. The workflow is looked at last, since it may have to be loaded. */
 export async function taskMatchesQuery(
   task: TaskRecord,
   query: TaskListQuery,
   userId: string,
-  loadWorkflow: (workflowId: string) => Promise<WorkflowRecord | null>,
+  { loadWorkflow, projectName }: Surroundings,
 ): Promise<boolean> {
   if (!matchesList(task, query, userId) || !matchesFilters(task, query)) return false;
   const search = foldCase(query.filters.workflowSearch.trim());
   const hasText = includesFolded(
-    `${task.title}\n${task.description}\n${task.instructions}`,
+    [task.title, task.description, task.instructions, projectName].join('\n'),
     query.search.trim(),
   );
   if (task.workflowId === null) return hasText && 'no workflow'.includes(search);

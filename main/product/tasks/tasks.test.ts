@@ -10,7 +10,7 @@ import type { CollaborationRepository } from '../../repositories/collaboration.t
 import { mapTask } from '../../repositories/records.ts';
 import { uuid } from '../../support/testing/uuid.ts';
 import { decodeCursorText, encodeCursorText } from '../reads/cursors.ts';
-import { signedInApplication, taskRow, workflowRow } from '../testing/application.ts';
+import { projectRows, signedInApplication, taskRow, workflowRow } from '../testing/application.ts';
 import type { Row } from '../testing/local-data.ts';
 
 const saved = { fresh: false };
@@ -99,6 +99,7 @@ test.each<[string, TaskListQuery, readonly number[]]>([
   ['what needs the member', query('alerts', { alertKind: 'needs_me' }), [13, 7, 3]],
   ['critical', query('alerts', { alertKind: 'owned_critical' }), [12]],
   ['a search in any case', query('open', { search: ' beans ' }), [2]],
+  ['a search for a workflow', query('open', { search: 'flow 90' }), [10]],
   [
     'outside workflows',
     query('open', { filters: { ...waiting, taskStatus: null, workflowSearch: 'no work' } }),
@@ -130,6 +131,13 @@ test.each<[string, TaskListQuery, readonly number[]]>([
   if (asked.status === 'today') return;
   localData.snapshot = { ...localData.snapshot, phase: 'empty', cacheGenerationId: null };
   expect((await list()).toSorted()).toEqual(ids.toSorted());
+});
+
+test('a search finds the tasks of a project by its name', async () => {
+  const tasks = [taskRow(1, { project_id: uuid(95) }), taskRow(2)];
+  const { application } = await signedInApplication({ ...projectRows(95, { name: 'Rösterei' }), tasks });
+  const page = value(await application.listTasks(query('open', { search: 'RÖST' })));
+  expect(page.items.map(({ id }) => id)).toEqual([uuid(1)]);
 });
 
 test('what needs the member is found behind any number of other tasks', async () => {
