@@ -1,5 +1,5 @@
 import { MessageSquare, Plus } from 'lucide-react';
-import { lazy, Suspense, use, useState } from 'react';
+import { use, useState } from 'react';
 import { OfflineNotice } from '../../app/offline.tsx';
 import { useNavigation } from '../../app/route.tsx';
 import { SettingsDialogContext } from '../../app/settings.tsx';
@@ -9,6 +9,7 @@ import { useNow } from '../../data/now.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button, LinkButton } from '../../parts/button.tsx';
 import { OpenNavigation } from '../../parts/frame.tsx';
+import { loadable } from '../../parts/loadable.tsx';
 import { addDays, localDay, startOfDay } from '../../rules/days.ts';
 import { useOpenChat } from '../chats/state/context.tsx';
 import css from './home.module.css';
@@ -16,8 +17,8 @@ import { Meetings } from './meetings.tsx';
 import { Sky } from './sky.tsx';
 import { Today } from './today.tsx';
 
-const NewChatComposer = lazy(() => import('../chats/composer/new-chat-composer.tsx'));
-const NewTask = lazy(async () => ({ default: (await import('../tasks/new-task.tsx')).NewTask }));
+const NewChatComposer = loadable(() => import('../chats/composer/new-chat-composer.tsx'));
+const NewTask = loadable(async () => ({ default: (await import('../tasks/new-task.tsx')).NewTask }));
 
 /** Calendars do not tell of a meeting that was moved or called off. */
 const CALENDAR_INTERVAL_MS = 300_000;
@@ -57,6 +58,7 @@ export default function Home() {
       <div className={css.content} data-region tabIndex={-1}>
         <Sky now={now} meetings={meetings} />
         <OfflineNotice />
+        {!calendar && !fault && <div className={css.meetingsToCome} />}
         {calendar?.enabled && <Meetings now={now} meetings={meetings} />}
         {calendar?.enabled === false && (
           <p className={css.noMeetings}>
@@ -70,14 +72,10 @@ export default function Home() {
         <Today today={today} />
       </div>
       <div className={css.composer} data-region data-dock>
-        <Suspense>
-          <NewChatComposer />
-        </Suspense>
+        <NewChatComposer />
       </div>
       {creating && (
-        <Suspense>
-          <NewTask onCreated={(taskId) => go({ view: 'tasks', taskId })} onClose={() => setCreating(false)} />
-        </Suspense>
+        <NewTask onCreated={(taskId) => go({ view: 'tasks', taskId })} onClose={() => setCreating(false)} />
       )}
     </div>
   );

@@ -4,6 +4,7 @@ import { useReading } from '../../data/context.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { Failure, SkeletonRows } from '../../parts/states.tsx';
+import { AnswerButton } from '../tasks/agent/answer-button.tsx';
 import { faultText } from '../tasks/faults.ts';
 import { TaskRow } from '../tasks/row.tsx';
 import { UNFILTERED } from '../tasks/sections.ts';
@@ -73,10 +74,5 @@ function NextStep({ task, onOpen }: { readonly task: Task; readonly onOpen: (tas
   const group = statusGroup(task);
   if (group === 'agent_working')
     return <span className={css.working}>{t('tasks.groups.agent_working')}</span>;
-  if (group !== 'needs_someone') return null;
-  return (
-    <Button small onClick={() => onOpen(task)}>
-      {t(task.attentionKind === 'review' ? 'tasks.review' : 'tasks.answer')}
-    </Button>
-  );
+  return group === 'needs_someone' && <AnswerButton task={task} onOpen={onOpen} />;
 }

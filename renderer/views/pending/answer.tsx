@@ -1,7 +1,5 @@
 import { useTexts } from '../../i18n/context.tsx';
-import { Button } from '../../parts/button.tsx';
-import { useOpenChat } from '../chats/state/context.tsx';
-import { useRunChat } from '../tasks/agent/use-task-chats.ts';
+import { AnswerButton } from '../tasks/agent/answer-button.tsx';
 import { CloudButton } from '../tasks/cloud-button.tsx';
 import { useTaskSteps } from '../tasks/commands.ts';
 import { may, type Task } from '../tasks/task.ts';
@@ -15,8 +13,6 @@ interface AnswerProps {
 export function Answer({ task, onOpen }: AnswerProps) {
   const { t } = useTexts();
   const steps = useTaskSteps();
-  const chat = useRunChat(task);
-  const openChat = useOpenChat();
   const run = (kind: 'accept_share' | 'decline_share') =>
     void steps.runAndTell({ kind, taskId: task.id, expectedRevision: task.revision });
   if (may(task, 'accept_share')) {
@@ -36,15 +32,5 @@ export function Answer({ task, onOpen }: AnswerProps) {
       </>
     );
   }
-  const isQuestion = task.status !== 'error' && task.attentionKind !== 'review';
-  // Only where the agent's chat lies can anybody answer it.
-  return isQuestion && chat ? (
-    <Button small onClick={() => openChat(chat.id)}>
-      {t('tasks.answer')}
-    </Button>
-  ) : (
-    <Button small onClick={() => onOpen(task)}>
-      {t(task.attentionKind === 'review' ? 'tasks.review' : 'tasks.look')}
-    </Button>
-  );
+  return <AnswerButton task={task} onOpen={onOpen} />;
 }

@@ -1,5 +1,5 @@
 import { ChevronDown } from 'lucide-react';
-import { lazy, Suspense, useState } from 'react';
+import { useState } from 'react';
 import { z } from 'zod';
 import { TASK_EXECUTIONS } from '../../../main/contracts/product-api/primitives/enumerations.ts';
 import { TASK_PRIORITIES } from '../../../main/contracts/work-items/records.ts';
@@ -16,6 +16,7 @@ import { DayPicker } from '../../parts/day-picker.tsx';
 import { Dialog, DialogActions, useRefusal } from '../../parts/dialog.tsx';
 import { FaultLine } from '../../parts/fault-line.tsx';
 import { TextArea, TextField } from '../../parts/field.tsx';
+import { loadable } from '../../parts/loadable.tsx';
 import menu from '../../parts/menu.module.css';
 import { Select } from '../../parts/menu.tsx';
 import { ProjectIcon } from '../../parts/project-icon.tsx';
@@ -31,7 +32,7 @@ import { PrioritySelect } from './properties.tsx';
 import type { Task } from './task.ts';
 import { TemplateMenu } from './templates.tsx';
 
-const MakeTask = lazy(async () => ({ default: (await import('../templates/make-dialog.tsx')).MakeTask }));
+const MakeTask = loadable(async () => ({ default: (await import('../templates/make-dialog.tsx')).MakeTask }));
 
 const DraftSchema = z.object({
   /** The identity of this task until it exists: sent twice, it is made once. */
@@ -84,13 +85,11 @@ export function NewTask(props: NewTaskProps) {
   const [branchId, setBranchId] = useState<string | null>(null);
   if (branchId === null) return <BlankTask {...props} onTemplate={setBranchId} />;
   return (
-    <Suspense>
-      <MakeTask
-        branchId={branchId}
-        onMade={({ recordId }) => props.onCreated(recordId)}
-        onClose={props.onClose}
-      />
-    </Suspense>
+    <MakeTask
+      branchId={branchId}
+      onMade={({ recordId }) => props.onCreated(recordId)}
+      onClose={props.onClose}
+    />
   );
 }
 
