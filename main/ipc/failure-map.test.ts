@@ -34,7 +34,7 @@ test.each<[unknown, string, string]>([
 
 test.each([
   ['There is no space left on the disk.', Object.assign(new Error('full'), { code: 'ENOSPC' })],
-  ['Update Ostrel to go on.', new ForeignSchemaError('Mail store version 9 is newer than this build.')],
+  ['Update Ostrel to continue.', new ForeignSchemaError('Mail store version 9 is newer than this build.')],
 ])('“%s” stands in for the usual sentence, however deep the cause lies', (message, cause) => {
   const error = Object.assign(new Error('x', { cause }), { name: 'DesktopPrivateHarnessApplicationError' });
   expect(mapIpcFailure(error).error).toEqual({ code: 'not-ready', message });

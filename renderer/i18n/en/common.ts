@@ -25,7 +25,7 @@ export const common = {
     auth_expired: 'Your sign-in has ended. Sign in again, then try once more.',
     invalid_argument: 'Something you entered is not valid. Check it and try again.',
     storage_full: 'There is no space left on the disk. Free some space, then try again.',
-    update_required: 'Update Ostrel to go on.',
+    update_required: 'Update Ostrel to continue.',
     unknown: 'This did not work. Try again.',
   },
 } as const;

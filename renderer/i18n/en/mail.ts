@@ -96,9 +96,9 @@ export const mail = {
   draftReplaced: 'Once you have sent or saved it again, this draft moves to Trash.',
   partial: 'Attachments and Bcc recipients were not copied. Add them again if you need them.',
   attachPicture: 'This cannot be pasted into the text. Attach a picture with the paper clip.',
-  fetchingAttachments: 'The original’s attachments are being fetched.',
+  fetchingAttachments: 'The original’s attachments are being downloaded.',
   attachmentsMissing:
-    'Not taken along, because they could not be fetched: {names}. Download and attach them yourself.',
+    'Not attached, because they could not be downloaded: {names}. Download and attach them yourself.',
   sourceGone: 'The original has moved, so it is neither quoted nor attached.',
   discard: 'Discard',
   discardTitle: 'Discard this email?',
