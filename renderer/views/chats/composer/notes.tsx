@@ -4,7 +4,7 @@ import { blockingQuotas } from '../../../../main/contracts/usage/blocking.ts';
 import { useAccountAccess } from '../../../app/account.tsx';
 import { useCell } from '../../../data/cell.ts';
 import { useIsOffline, useReading } from '../../../data/context.tsx';
-import { useDelayed } from '../../../data/delayed.ts';
+import { useDelayed, useLasting } from '../../../data/delayed.ts';
 import { useNow } from '../../../data/now.ts';
 import { useTexts } from '../../../i18n/context.tsx';
 import { Button } from '../../../parts/button.tsx';
@@ -13,6 +13,8 @@ import css from './composer.module.css';
 
 /** An engine that is replaced is back within moments; only one that stays away is worth a note. */
 const ENGINE_PATIENCE_MS = 3000;
+/** The first copy of a large organization takes minutes, and no agent starts before it. */
+const START_PATIENCE_MS = 10_000;
 const RETRY_MS = 10_000;
 
 interface NoteProps {
@@ -62,6 +64,7 @@ export function AgentStateNote() {
   const stillDown = useDelayed(engine === 'unavailable', ENGINE_PATIENCE_MS);
   const { reload } = catalog;
   const lacksModels = !catalog.value?.models.length;
+  const startsSlowly = useLasting(lacksModels && engine === 'starting', START_PATIENCE_MS);
   // The catalogue comes with the engine's configuration.
   useEffect(() => {
     if (lacksModels && engine === 'ready' && !offline) reload();
@@ -86,6 +89,7 @@ export function AgentStateNote() {
       </Note>
     );
   }
+  if (startsSlowly && !offline) return <Note icon={Bot} text={t('taskAgent.starting')} />;
   if (engine !== 'unavailable' || !stillDown || offline) return null;
   return (
     <Note icon={PlugZap} text={t('chats.setup.engineDown')}>
