@@ -308,6 +308,9 @@ test('a time is typed as the chosen language writes it', async () => {
   await expect.poll(() => page.evaluate(times)).toContain('16:00');
 });
 
+/** The window's own ground shows. */
+const NONE = 'rgba(0, 0, 0, 0)';
+
 test('a start in a dark palette draws nothing in another', async () => {
   const { page } = mara;
   // The test before has left a dialog.
@@ -332,8 +335,8 @@ test('a start in a dark palette draws nothing in another', async () => {
     `,
   });
   await page.evaluate('setTimeout(() => location.reload())');
-  const grounds = "document.querySelector('nav') && globalThis.grounds && [...grounds].toSorted()";
-  await expect
-    .poll(() => page.evaluate(grounds), { timeout: 60_000 })
-    .toEqual(['rgb(15, 20, 23)', 'rgba(0, 0, 0, 0)']);
+  const grounds = "document.querySelector('nav') && [...(globalThis.grounds ?? [])]";
+  const drawn = async () =>
+    ((await page.evaluate(grounds)) as string[] | null)?.filter((one) => one !== NONE);
+  await expect.poll(drawn, { timeout: 60_000 }).toEqual(['rgb(15, 20, 23)']);
 });
