@@ -19,17 +19,9 @@ const ready: AuthState = {
 
 const away = { ok: false, issue: 'unavailable', message: 'The cloud is away.', retryable: true };
 
-test('a sign-out without the cloud shows, also when the runtime was still busy with it', async () => {
+/** Returns what the window knows of the account at any moment. */
+async function open(desktop: DesktopApi) {
   vi.useFakeTimers();
-  const answers: AuthState[] = [ready, { kind: 'loading' }, { kind: 'loading' }, { kind: 'signed_out' }];
-  const desktop = {
-    product: {
-      'system.loadRuntime': () => new Promise(() => undefined),
-      'auth.loadState': async () => ({ ok: true, value: answers.length > 1 ? answers.shift() : answers[0] }),
-      'auth.signOut': async () => ({ ok: true, value: away }),
-    },
-    onRuntimeChanged: () => () => undefined,
-  } as unknown as DesktopApi;
   let access: ReturnType<typeof useAccountAccess> | undefined;
   const Reader = () => {
     access = useAccountAccess();
@@ -49,9 +41,42 @@ test('a sign-out without the cloud shows, also when the runtime was still busy w
       </RuntimeProvider>,
     ),
   );
-  expect(access?.state.kind).toBe('ready');
-  await act(async () => access?.signOut());
-  expect(access?.state.kind).toBe('ready');
+  return () => access!;
+}
+
+test('a sign-out without the cloud shows, also when the runtime was still busy with it', async () => {
+  const answers: AuthState[] = [ready, { kind: 'loading' }, { kind: 'loading' }, { kind: 'signed_out' }];
+  const desktop = {
+    product: {
+      'system.loadRuntime': () => new Promise(() => undefined),
+      'auth.loadState': async () => ({ ok: true, value: answers.length > 1 ? answers.shift() : answers[0] }),
+      'auth.signOut': async () => ({ ok: true, value: away }),
+    },
+    onRuntimeChanged: () => () => undefined,
+  } as unknown as DesktopApi;
+  const access = await open(desktop);
+  expect(access().state.kind).toBe('ready');
+  await act(async () => access().signOut());
+  expect(access().state.kind).toBe('ready');
   await act(() => vi.advanceTimersByTimeAsync(2_000));
-  expect(access).toMatchObject({ state: { kind: 'signed_out' }, signOutFailed: true });
+  expect(access()).toMatchObject({ state: { kind: 'signed_out' }, signOutFailed: true });
+});
+
+test('an engine that keeps failing is not asked about the account each time, which would start it again', async () => {
+  const loadState = vi.fn(async () => ({
+    ok: true,
+    value: { kind: 'ai_setup_required', account: ready, checkFailed: true },
+  }));
+  let tell: (health: { readonly harness: string }) => void = () => undefined;
+  const access = await open({
+    product: { 'system.loadRuntime': () => new Promise(() => undefined), 'auth.loadState': loadState },
+    onRuntimeChanged: (listener: typeof tell) => ((tell = listener), () => undefined),
+  } as unknown as DesktopApi);
+  expect(access().state.kind).toBe('ai_setup_required');
+  loadState.mockClear();
+  for (const harness of ['starting', 'stopped', 'starting', 'degraded'])
+    await act(async () => tell({ harness }));
+  expect(loadState).not.toHaveBeenCalled();
+  await act(async () => tell({ harness: 'ready' }));
+  expect(loadState).toHaveBeenCalledOnce();
 });

@@ -76,11 +76,11 @@ export function AccountProvider({ children }: { readonly children: ReactNode }) 
     await reload();
   }, [desktop, reload]);
   const authentication = health?.authentication;
-  // The check whether agents are set up can pass only once the engine is there.
-  const harness = state.kind === 'ai_setup_required' ? health?.harness : undefined;
+  // The check whether agents are set up can pass only once the engine is there, and a sooner one would start it again.
+  const canCheckAgents = state.kind === 'ai_setup_required' && health?.harness === 'ready';
   useEffect(() => {
     void reload();
-  }, [reload, authentication, harness]);
+  }, [reload, authentication, canCheckAgents]);
   const unreachable = state.kind === 'unavailable';
   useEffect(() => {
     if (!settling && !unreachable) return;
