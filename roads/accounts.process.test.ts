@@ -50,7 +50,7 @@ test('a new account is confirmed by mail and founds an organization', async () =
   await fill('E-Mail', EMAIL);
   await fill('Passwort', PASSWORD);
   await page.press('Enter');
-  await page.find('heading', 'Sehen Sie in Ihre Mails');
+  await page.find('heading', 'Prüfen Sie Ihr Postfach');
   expect((await fetch(await mailedLink('signup'))).status).toBe(200);
   await page.click('button', 'Organisation gründen');
   await fill('Name', 'Harbor');

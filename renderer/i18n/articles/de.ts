@@ -17,7 +17,7 @@ Wenn Sie das Fenster schließen, läuft Ostrel weiter, und die Agenten arbeiten 
 
 1. Öffnen Sie {chats.title} und wählen Sie {chats.newChat}.
 2. Sagen Sie, was Sie brauchen und wie ein gutes Ergebnis aussieht.
-3. Hängen Sie Dateien an, nennen Sie mit @ eine Datei aus dem Ordner des Chats oder wählen Sie mit / eine Fähigkeit.
+3. Hängen Sie Dateien an, nennen Sie mit @ eine Datei aus dem Ordner des Chats oder wählen Sie mit / einen Skill.
 
 Sie können schreiben, während der Agent arbeitet: Ihre Nachricht kommt in die Warteschlange. {chats.composer.stop} beendet die Antwort. Chats bleiben auf diesem Computer, Ihr Team sieht sie nicht. Nur im Chat einer Aufgabe werden die Antworten des Agenten auch als Kommentare zur Aufgabe gespeichert.`,
   },
@@ -43,11 +43,11 @@ Ein Agent arbeitet auf dem Computer der zuständigen Person, solange Ostrel dort
 Ist {projects.settings.memory} unter {projects.settings.title} eingeschaltet, merken sich Agenten, was sie im Projekt lernen. Beim Ausschalten wird das Gelernte gelöscht.`,
   },
   workflows: {
-    title: 'Workflows, Karte und Monitor',
+    title: 'Workflows, Übersicht und Board',
     text: `Ein Workflow ist ein Ablauf, der sich wiederholt, etwa die Aufnahme eines Lieferanten. Jeder Lieferant ist ein Eintrag, der die Phasen durchläuft, und jede Phase hat ihre Aufgaben.
 
 - {navigation.map} zeigt alle Workflows des Projekts mit der Zahl der Einträge je Phase.
-- {navigation.monitor} zeigt einen Workflow als Board. Öffnen Sie eine Karte, um ihre Aufgaben zu sehen, oder wählen Sie {boards.moveTo} in ihrem Menü.
+- {navigation.monitor} zeigt einen Workflow mit seinen Phasen als Spalten. Öffnen Sie eine Karte, um ihre Aufgaben zu sehen, oder wählen Sie {boards.moveTo} in ihrem Menü.
 - {workflows.title} listet auf, was läuft und wie weit es ist.
 
 Die Zeile am unteren Rand öffnet einen Chat zu dem, was Sie sehen. Auch ein Eintrag hat seinen eigenen Chat: Öffnen Sie ihn und wählen Sie {chats.area.item}.`,
@@ -62,14 +62,14 @@ Die Zeile am unteren Rand öffnet einen Chat zu dem, was Sie sehen. Auch ein Ein
 Sie läuft auf dem Computer eines Mitglieds, also muss Ostrel dort laufen. Richtet jemand eine für Ihren Computer ein, werden Sie zuerst gefragt und sehen, was sie liest und was sie ändern darf. Konnte eine nicht starten, steht sie mit dem Grund über der Liste.`,
   },
   library: {
-    title: 'Vorlagen und Fähigkeiten',
+    title: 'Vorlagen und Skills',
     text: `Die {library.title} bewahrt auf, was Sie wieder verwenden möchten.
 
 - {library.kinds.task_template} beschreiben ein Stück Arbeit.
 - {library.kinds.workflow_template} beschreiben einen Ablauf aus mehreren Aufgaben.
 - {library.kinds.skill} bringen Agenten bei, wie man etwas bei Ihnen macht, etwa ein Angebot schreiben.
 
-Eine Vorlage sagt, was zu tun ist; eine Fähigkeit sagt, wie. Mit {library.share} bieten Sie Eigenes jemandem an. Um Fremdes zu ändern, wählen Sie zuerst {library.fork}.`,
+Eine Vorlage sagt, was zu tun ist; ein Skill sagt, wie. Mit {library.share} bieten Sie Eigenes jemandem an. Um Fremdes zu ändern, wählen Sie zuerst {library.fork}.`,
   },
   connectors: {
     title: 'Konnektoren, E-Mail und Kalender',
@@ -84,7 +84,7 @@ Sind Postfach und Kalender verbunden, finden Sie sie unter {navigation.email} un
     title: 'Was Agenten dürfen',
     text: `Ein Agent hat nie mehr Rechte als Sie. Ihre Organisation legt fest, was er allein darf, wofür er fragen muss und was er nie darf.
 
-Wenn er fragt, zeigt eine Karte über dem Eingabefeld genau, was geschehen würde. Lesen Sie sie, bevor Sie antworten: Eine einmalige Erlaubnis gilt nur für diese Aktion.
+Wenn er fragt, zeigt eine Karte über dem Nachrichtenfeld genau, was geschehen würde. Lesen Sie sie, bevor Sie antworten: Eine einmalige Erlaubnis gilt nur für diese Aktion.
 
 Dauerhafte Erlaubnisse nehmen Sie in {shell.settings} unter {chats.settings.permissions} zurück. Agenten können sich irren, prüfen Sie Wichtiges also, bevor Sie es weitergeben.`,
   },

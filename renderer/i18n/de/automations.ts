@@ -16,24 +16,24 @@ export const automations: Translation<typeof source> = {
   switchOff: 'Ausschalten',
   noneMine: 'Nichts aus diesem Projekt läuft auf Ihrem Computer',
   example:
-    'Eine Automation startet eine Vorlage nach Zeitplan, etwa eine Bestandszählung jeden Montag um 09:00.',
+    'Eine Automation startet eine Vorlage nach Zeitplan, etwa eine Bestandszählung jeden Montag um 9 Uhr.',
   afterNextMeeting: 'Nach der nächsten Besprechung',
   failed: '„{title}“ konnte nicht starten: {time}',
   setUpBy: '{name} hat eine Automation eingerichtet, die auf Ihrem Computer läuft',
   setUp: 'Jemand hat eine Automation eingerichtet, die auf Ihrem Computer läuft',
   kinds: {
-    weekly: 'An Wochentagen',
-    monthly: 'An Tagen des Monats',
+    weekly: 'Wöchentlich',
+    monthly: 'Monatlich',
     cron: 'Benutzerdefiniert (Cron)',
     after_meeting: 'Nach jeder Besprechung',
   },
   when: {
-    daily: 'Täglich um {time}',
+    daily: 'Täglich um {time} Uhr',
     weekly: {
-      one: 'Jeden {days} um {time}',
-      other: 'Alle {count} Wochen, {days} um {time}',
+      one: 'Jeden {days} um {time} Uhr',
+      other: 'Alle {count} Wochen, {days} um {time} Uhr',
     },
-    monthly: 'Monatlich am Tag {days} um {time}',
+    monthly: 'Monatlich an Tag {days} um {time} Uhr',
     hours: {
       one: 'Stündlich',
       other: 'Alle {count} Stunden',
@@ -50,13 +50,13 @@ export const automations: Translation<typeof source> = {
   outcomes: {
     nothing_new: 'nichts Neues',
     created: 'hat Arbeit gestartet',
-    failed: 'die Prüfung ist fehlgeschlagen',
-    ran_anyway: 'die Prüfung ist fehlgeschlagen, der Lauf fand trotzdem statt',
+    failed: 'die Vorprüfung ist fehlgeschlagen',
+    ran_anyway: 'die Vorprüfung ist fehlgeschlagen, der Lauf fand trotzdem statt',
   },
   states: {
     failed: 'Nicht gestartet',
-    checkFailed: 'Die Prüfung ist fehlgeschlagen',
-    checkFails: 'Die Prüfung schlägt wiederholt fehl',
+    checkFailed: 'Vorprüfung fehlgeschlagen',
+    checkFails: 'Vorprüfung scheitert wiederholt',
     noTemplate: 'Vorlage fehlt',
   },
   reasons: {
@@ -67,7 +67,7 @@ export const automations: Translation<typeof source> = {
     invalid: 'Die Automation wurde geändert oder ausgeschaltet, bevor dieser Lauf ankam.',
     configuration: 'Die Vorlage kann so nicht starten. Prüfen Sie ihre Aufgaben und deren Reihenfolge.',
     connector:
-      'Sie braucht einen Konnektor, den Sie nicht haben. Lassen Sie ihn freischalten und versuchen Sie es dann erneut.',
+      'Dafür fehlt Ihnen ein Konnektor. Lassen Sie ihn freischalten und versuchen Sie es dann erneut.',
   },
   issues: {
     field: 'Das Feld „{name}“ der Vorlage braucht einen Wert, den ein Zeitplan nicht liefern kann.',
@@ -76,12 +76,12 @@ export const automations: Translation<typeof source> = {
       'Die Vorlage gibt Arbeit an jemanden, der sie nicht übernehmen kann. Wählen Sie dort eine andere Person.',
   },
   dismiss: {
-    title: 'Diesen Lauf verwerfen?',
+    title: 'Diesen Lauf ausblenden, ohne ihn zu starten?',
     text: 'Seine Arbeit wird nie gestartet. Spätere Läufe bleiben davon unberührt.',
   },
   delete: {
     title: 'Automation „{title}“ löschen?',
-    text: 'Zeitplan und Prüfung gehen endgültig verloren. Die Vorlage und die gestartete Arbeit bleiben.',
+    text: 'Zeitplan und Vorprüfung gehen endgültig verloren. Die Vorlage und die gestartete Arbeit bleiben.',
   },
   form: {
     switchOffNeeded: 'In der Vorlage lässt sich „Pflichtfeld“ ausschalten.',
@@ -99,7 +99,7 @@ export const automations: Translation<typeof source> = {
     nextRuns: 'Nächste Läufe, in Ihrer Zeit',
     never: 'Diesen Tag gibt es nicht, sie würde also nie laufen.',
     note: 'Sie läuft, solange Ostrel auf dem Computer dieser Person geöffnet ist.',
-    checkNote: 'Soll sie nur bei Neuem starten, bitten Sie einen Agenten im Chat um eine Prüfung.',
+    checkNote: 'Soll sie nur bei Neuem starten, lassen Sie einen Agenten im Chat eine Vorprüfung einrichten.',
   },
   runner: {
     title: 'Wählen, für wen sie läuft',
@@ -108,12 +108,12 @@ export const automations: Translation<typeof source> = {
   },
   card: {
     noCheck: 'Wird entfernt',
-    onFailure: 'Wenn die Prüfung fehlschlägt',
+    onFailure: 'Wenn die Vorprüfung fehlschlägt',
     skip: 'Nichts startet',
     run: 'Sie startet trotzdem',
     startFrom: 'Ignoriert Elemente vor',
     lookback: 'Rückblick in Tagen',
-    script: 'Skript der Prüfung',
+    script: 'Skript der Vorprüfung',
     due: 'Frist',
     days: {
       calendar: { one: '{count} Tag', other: '{count} Tage' },
@@ -127,9 +127,9 @@ export const automations: Translation<typeof source> = {
     setUpBy: '{name} hat dies eingerichtet.',
     text: 'Sie läuft auf Ihrem Computer und in Ihrem Namen, ohne jedes Mal zu fragen.',
     starts: 'Startet',
-    check: 'Prüfung',
-    reads: 'Die Prüfung kann lesen',
-    changes: 'Die Prüfung kann ändern',
+    check: 'Vorprüfung',
+    reads: 'Die Vorprüfung kann lesen',
+    changes: 'Die Vorprüfung kann ändern',
     folderAndWeb: 'Den Projektordner und Websites, an die sie auch Daten senden kann',
     noChanges: 'Nichts in Ihren Konnektoren',
     unknownConnector: 'Ein Konnektor, den Sie nicht haben',
@@ -153,8 +153,8 @@ export const automations: Translation<typeof source> = {
       },
       declinedOne: '{name} hat abgelehnt',
       declinedMany: { one: '{count} Person hat abgelehnt', other: '{count} Personen haben abgelehnt' },
-      approvedOne: '{name} hat zugestimmt',
-      approvedMany: { one: '{count} Person hat zugestimmt', other: '{count} Personen haben zugestimmt' },
+      approvedOne: '{name} hat freigegeben',
+      approvedMany: { one: '{count} Person hat freigegeben', other: '{count} Personen haben freigegeben' },
     },
   },
 };

@@ -18,7 +18,7 @@ export const browser: Translation<typeof source> = {
   reload: 'Neu laden',
   address: 'Adresse',
   addressHint: 'Webadresse eingeben',
-  clear: 'Websitedaten löschen …',
+  clear: 'Websitedaten löschen\u00A0…',
   empty: {
     title: 'Keine Seite geöffnet',
     text: 'Geben Sie eine Adresse ein oder bitten Sie Ostrel, eine Website zu öffnen.',
@@ -54,9 +54,9 @@ export const browser: Translation<typeof source> = {
   },
   signIn: {
     title: 'Bei {host} anmelden',
-    text: 'Diese Website verlangt eine Anmeldung. Sie geht nur an die Website; der Agent sieht sie nie.',
+    text: 'Diese Website verlangt eine Anmeldung. Ihre Zugangsdaten gehen nur an die Website; der Agent sieht sie nie.',
     insecure: 'Die Verbindung ist nicht verschlüsselt: Andere im Netzwerk könnten Ihr Passwort mitlesen.',
-    rejected: 'Die Website hat diese Anmeldung nicht angenommen. Versuchen Sie es erneut.',
+    rejected: 'Die Website hat diese Zugangsdaten nicht angenommen. Versuchen Sie es erneut.',
     username: 'Benutzername',
     domain: 'Eventuell mit Domäne, etwa DOMÄNE\\name.',
     password: 'Passwort',

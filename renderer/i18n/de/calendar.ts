@@ -28,7 +28,7 @@ export const calendar: Translation<typeof source> = {
   noTitle: 'Ohne Titel',
   allDay: 'Ganztags',
   more: { one: '{count} weiterer', other: '{count} weitere' },
-  joinAndRecord: 'Beitreten und aufnehmen',
+  joinAndRecord: 'Teilnehmen und aufnehmen',
   recorded: 'Aufgenommene Besprechung',
   guests: 'Gäste',
   organizer: 'Organisiert',

@@ -10,7 +10,7 @@ export const chats: Translation<typeof source> = {
   newChat: 'Neuer Chat',
   untitled: 'Chat ohne Titel',
   welcome:
-    'Ostrel liest und schreibt Dateien, führt Befehle aus und kennt Ihre Aufgaben. Es fragt, bevor ein Befehl Dateien löscht, bevor es Anmeldedaten und Schlüssel öffnet und bevor es den Browser benutzt.',
+    'Ostrel liest und schreibt Dateien, führt Befehle aus und kennt Ihre Aufgaben. Es fragt, bevor ein Befehl Dateien löscht, bevor es Zugangsdaten und Schlüssel öffnet und bevor es den Browser benutzt.',
   conversation: 'Unterhaltung',
   you: 'Sie',
   name: 'Name',
@@ -66,8 +66,8 @@ export const chats: Translation<typeof source> = {
   goOnPrompt: 'Mach dort weiter, wo du aufgehört hast.',
   list: {
     label: 'Ihre Chats',
-    search: 'Titel durchsuchen',
-    searchArchived: 'Archiv durchsuchen',
+    search: 'Titel suchen',
+    searchArchived: 'Archivsuche',
     archived: 'Archivierte Chats',
     pinned: 'Angeheftet',
     general: 'Allgemein',
@@ -90,13 +90,13 @@ export const chats: Translation<typeof source> = {
     close: 'Ordner schließen',
     closeTitle: '„{name}“ schließen?',
     closeText:
-      'Der Ordner bleibt, wie er ist, und seine Chats wandern nach Allgemein. Wählen Sie den Ordner erneut, um ihn wieder zu öffnen.',
+      'Der Ordner bleibt, wie er ist, und seine Chats wandern nach „Allgemein“. Wählen Sie den Ordner erneut, um ihn wieder zu öffnen.',
     missing: 'Der Ordner ist nicht erreichbar',
   },
   composer: {
     label: 'Nachrichtenfeld',
     message: 'Nachricht',
-    placeholder: 'Fragen Sie etwas, oder übergeben Sie eine Aufgabe',
+    placeholder: 'Fragen Sie etwas oder erteilen Sie einen Auftrag',
     whileWorking: 'Ergänzen Sie etwas, während Ostrel arbeitet',
     send: 'Senden',
     queue: 'In die Warteschlange',
@@ -136,7 +136,7 @@ export const chats: Translation<typeof source> = {
     waiting: 'Wird gesendet, wenn Ostrel fertig ist',
     answerFirst: 'Ostrel wartet auf Ihre Antwort oben. Danach wird dies gesendet.',
     offline: 'Wird gesendet, sobald Sie wieder online sind',
-    paused: 'Die Warteschlange ist angehalten.',
+    paused: 'Die Warteschlange ist pausiert.',
     resume: 'Fortsetzen',
     sendNow: 'Jetzt senden',
     steer: 'Jetzt senden und umlenken',
@@ -146,9 +146,9 @@ export const chats: Translation<typeof source> = {
     full: 'Die Warteschlange fasst {count} Nachrichten. Warten Sie, oder entfernen Sie eine.',
   },
   limit: {
-    all: 'Das wöchentliche Nutzungslimit ist erreicht. Es wird am {day} um {time} zurückgesetzt.',
+    all: 'Das wöchentliche Nutzungslimit ist erreicht. Es wird am {day} um {time} Uhr zurückgesetzt.',
     model:
-      'Das Wochenlimit für dieses Modell ist erreicht. Es wird am {day} um {time} zurückgesetzt. Ein anderes Modell geht vielleicht noch.',
+      'Das Wochenlimit für dieses Modell ist erreicht. Es wird am {day} um {time} Uhr zurückgesetzt. Ein anderes Modell geht vielleicht noch.',
     continue: 'Weitermachen',
     continued: 'Nach dem Nutzungslimit fortgesetzt',
   },
@@ -188,7 +188,7 @@ export const chats: Translation<typeof source> = {
   },
   run: {
     limit:
-      'Ein wöchentliches Nutzungslimit hat diese Antwort angehalten. Sobald es zurückgesetzt ist, können Sie weitermachen.',
+      'Ein wöchentliches Nutzungslimit hat diese Antwort gestoppt. Sobald es zurückgesetzt ist, können Sie weitermachen.',
     connection:
       'Das Modell war nicht zu erreichen. Prüfen Sie Ihre Verbindung und versuchen Sie es noch einmal.',
     access: 'Der Agent wurde gestoppt, weil sich Ihr Zugriff geändert hatte. Versuchen Sie es noch einmal.',
@@ -217,11 +217,11 @@ export const chats: Translation<typeof source> = {
     notSentWithFiles:
       'Ihre Nachricht wurde nicht gesendet. Falls eine Datei geändert oder verschoben wurde, fügen Sie sie neu hinzu. Ist sie größer als 50 MB, entfernen Sie sie und schreiben Sie nur ihren Namen.',
     connectorNotReady:
-      'Dieser Konnektor ist neu und noch nicht bereit. Er ist es, sobald die laufende Arbeit fertig ist. Senden Sie Ihre Nachricht dann erneut.',
+      'Dieser Konnektor ist neu und noch nicht bereit. Sobald die laufende Arbeit fertig ist, steht er bereit. Senden Sie Ihre Nachricht dann erneut.',
     modelNotReady:
-      'Dieses Modell wurde gerade hinzugefügt oder geändert und ist noch nicht bereit. Es ist es, sobald die laufende Arbeit fertig ist. Senden Sie Ihre Nachricht dann erneut.',
+      'Dieses Modell wurde gerade hinzugefügt oder geändert und ist noch nicht bereit. Sobald die laufende Arbeit fertig ist, steht es bereit. Senden Sie Ihre Nachricht dann erneut.',
     skillNotReady:
-      'Eine Fähigkeit dieser Nachricht ist neu oder geändert und noch nicht auf diesem Computer. Senden Sie die Nachricht gleich noch einmal.',
+      'Ein Skill dieser Nachricht ist neu oder geändert und noch nicht auf diesem Computer. Senden Sie die Nachricht gleich noch einmal.',
     engineLocked:
       'Modelle aus Ihrem eigenen Abo lassen sich in einem Chat nicht mit anderen mischen. Beginnen Sie für dieses Modell einen neuen Chat.',
     planUnavailable:
@@ -229,7 +229,7 @@ export const chats: Translation<typeof source> = {
     planUnsupported:
       'Dieser Chat kann nicht zu dieser Nachricht zurück. Gehen Sie zu der Nachricht zurück, mit der die Runde begann.',
     folderMissing:
-      'Der Ordner dieses Projekts ist nicht auf diesem Computer. Verknüpfen Sie ihn auf der Seite Dateien des Projekts.',
+      'Der Ordner dieses Projekts ist nicht auf diesem Computer. Verknüpfen Sie ihn auf der Seite „Dateien“ des Projekts.',
     folderGone:
       'Der Ordner dieses Chats ist nicht zu finden. Legen Sie ihn zurück an seinen Platz, oder arbeiten Sie in einem anderen.',
     wholeDrive: 'Ein ganzes Laufwerk lässt sich nicht wählen. Wählen Sie einen Ordner darauf.',
@@ -240,7 +240,7 @@ export const chats: Translation<typeof source> = {
     restarted:
       'Die Agenten wurden gerade neu gestartet. Prüfen Sie, ob es geklappt hat, bevor Sie es erneut versuchen.',
     incompatible:
-      'Die Agenten auf diesem Computer passen nicht zu dieser Version. Installieren Sie Ostrel neu.',
+      'Das Programm für die Agenten ist beschädigt oder passt nicht zu dieser Version. Installieren Sie Ostrel neu.',
     unavailable: 'Die Agenten sind gerade nicht verfügbar. Versuchen Sie es gleich noch einmal.',
     unknown: 'Das hat nicht geklappt. Versuchen Sie es noch einmal.',
   },
@@ -261,7 +261,7 @@ export const chats: Translation<typeof source> = {
       external_network: 'Mit dieser Adresse verbinden?',
       tool: '„{name}“ erlauben?',
       browser: 'Darf der Agent den Browser benutzen?',
-      computer: 'Darf der Agent die Programme auf diesem Computer benutzen?',
+      computer: 'Darf der Agent die Apps auf diesem Computer benutzen?',
       download: 'Diese Datei herunterladen?',
     },
     action: 'Die Aktion',
@@ -306,15 +306,16 @@ export const chats: Translation<typeof source> = {
     deny: 'Ablehnen',
     sandboxGap: {
       missing:
-        'Jeder Befehl fragt, weil auf diesem Computer nichts Befehle von Ihren Anmeldedaten fernhält. Installieren Sie dafür das Paket „bubblewrap“, unter Debian und Ubuntu mit „sudo apt install bubblewrap“.',
+        'Ostrel fragt vor jedem Befehl, weil auf diesem Computer nichts die Befehle von Ihren Zugangsdaten fernhält. Um das zu ändern, installieren Sie das Paket „bubblewrap“, unter Debian und Ubuntu mit „sudo apt install bubblewrap“.',
       forbidden:
-        'Jeder Befehl fragt, weil dieses System Ostrel nicht erlaubt, Befehle von Ihren Anmeldedaten fernzuhalten. Bitten Sie dafür Ihren Administrator, dem Programm „bwrap“ User-Namespaces zu erlauben.',
+        'Ostrel fragt vor jedem Befehl, weil es auf diesem System die Befehle nicht von Ihren Zugangsdaten fernhalten darf. Um das zu ändern, lassen Sie dem Programm „bwrap“ von der Systemadministration User-Namespaces erlauben.',
     },
     always: {
       read_scope: '„Immer erlauben“ gilt für das Lesen dieser Orte, in jedem Chat.',
       exact_action: '„Immer erlauben“ gilt für genau diese Aktion, in jedem Chat.',
-      command: '„Immer erlauben“ gilt für jeden „{command}“-Befehl, was er auch betrifft, in jedem Chat.',
-      commands: '„Immer erlauben“ gilt für diese Befehle, was sie auch betreffen, in jedem Chat: {commands}.',
+      command: '„Immer erlauben“ gilt für jeden „{command}“-Befehl, egal worauf er zugreift, in jedem Chat.',
+      commands:
+        '„Immer erlauben“ gilt für diese Befehle, egal worauf sie zugreifen, in jedem Chat: {commands}.',
       everyCommand: '„Immer erlauben“ gilt für alle Befehle, auch zerstörerische, in jedem Chat.',
       file_read:
         '„Immer erlauben“ gilt für das Lesen jeder Datei, bei der sonst gefragt würde, in jedem Chat.',
@@ -354,7 +355,7 @@ export const chats: Translation<typeof source> = {
     defaultModel: 'Standard',
     engine: 'Agenten auf diesem Computer',
     engineState: {
-      starting: 'Starten',
+      starting: 'Werden gestartet',
       ready: 'Bereit',
       unavailable: 'Laufen nicht',
     },
@@ -388,6 +389,6 @@ export const chats: Translation<typeof source> = {
     members: 'die Beteiligten dieses Eintrags',
     comments: 'die Kommentare zu dieser Aufgabe',
     days: 'die gezeigten Tage',
-    about: 'Fragen Sie zu „{title}“',
+    about: 'Fragen Sie etwas zu „{title}“',
   },
 };

@@ -18,14 +18,14 @@ export const common: Translation<typeof source> = {
   search: 'Suchen',
   dismiss: 'Ausblenden',
   nobody: 'Niemand',
-  timeUnread: 'Schreiben Sie eine Uhrzeit, etwa 14:30.',
+  timeUnread: 'Geben Sie eine Uhrzeit ein, etwa 14:30.',
   previousMonth: 'Voriger Monat',
   panelWidth: 'Breite der Seitenspalte',
   nextMonth: 'Nächster Monat',
   notKept: 'Ihre Eingabe geht bei einem Neustart von Ostrel verloren.',
   faults: {
     offline:
-      'Der Dienst von Ostrel hat nicht geantwortet. Versuchen Sie es erneut: Nichts geschieht doppelt.',
+      'Der Dienst von Ostrel hat nicht geantwortet. Versuchen Sie es erneut: Es wird nichts doppelt ausgeführt.',
     auth_expired:
       'Ihre Anmeldung ist abgelaufen. Melden Sie sich wieder an und versuchen Sie es noch einmal.',
     invalid_argument: 'Eine Ihrer Angaben ist ungültig. Prüfen Sie sie und versuchen Sie es erneut.',

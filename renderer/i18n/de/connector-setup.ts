@@ -57,12 +57,12 @@ export const connectorSetup: Translation<typeof source> = {
     'Ihre Auswahl ersetzt die bisherige sofort, für alle Mitglieder. Gewählte Datenbestände: {count}',
   update: 'Aktualisieren',
   updated: '{name} ist für alle Mitglieder aktualisiert.',
-  sharedLogin: 'Gemeinsamer Zugang',
-  sharedTitle: 'Gemeinsamer Zugang für {name}',
+  sharedLogin: 'Gemeinsame Zugangsdaten',
+  sharedTitle: 'Gemeinsame Zugangsdaten für {name}',
   sharedText:
-    'Die Computer aller Mitglieder nutzen dann diesen Zugang, und selbst eingegebene Zugangsdaten werden entfernt. Gespeichert wird nur, wenn der Test klappt.',
+    'Die Computer aller Mitglieder nutzen dann diese Zugangsdaten, und selbst eingegebene werden entfernt. Gespeichert wird nur, wenn der Test klappt.',
   testAndSave: 'Testen und speichern',
-  sharedSaved: 'Alle Mitglieder nutzen jetzt den gemeinsamen Zugang für {name}.',
+  sharedSaved: 'Alle Mitglieder nutzen jetzt die gemeinsamen Zugangsdaten für {name}.',
   failures: {
     address_invalid:
       'Geben Sie die vollständige Adresse ein, mit https:// oder http:// und ohne Zugangsdaten, „?“ oder „#“.',
@@ -97,7 +97,7 @@ export const connectorSetup: Translation<typeof source> = {
       'Der Konnektor wurde inzwischen geändert. Schließen Sie den Dialog und öffnen Sie ihn erneut.',
     shared_login_load_failed: 'Der Konnektor konnte nicht geladen werden. Versuchen Sie es erneut.',
     shared_login_save_failed:
-      'Der Test hat geklappt, aber der Zugang konnte nicht gespeichert werden. Versuchen Sie es erneut.',
-    shared_login_unsupported: 'Dieser Konnektor kann keinen gemeinsamen Zugang haben.',
+      'Der Test hat geklappt, aber die Zugangsdaten konnten nicht gespeichert werden. Versuchen Sie es erneut.',
+    shared_login_unsupported: 'Für diesen Konnektor kann es keine gemeinsamen Zugangsdaten geben.',
   },
 };

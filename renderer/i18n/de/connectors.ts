@@ -4,7 +4,7 @@ import type { Translation } from '../message.ts';
 export const connectors: Translation<typeof source> = {
   title: 'Konnektoren',
   text: 'Über Konnektoren erreichen Agenten die anderen Systeme Ihrer Organisation, mit Ihrem eigenen Konto.',
-  brief: 'Verbinden Sie Ihre Werkzeuge',
+  brief: 'Verbinden Sie Ihre Dienste',
   briefText: 'Agenten können mit dem arbeiten, was Sie verbinden. Das geht auch später in den Einstellungen.',
   none: 'Noch keine Konnektoren',
   noneText: 'Die Administration legt fest, welche Konnektoren Sie nutzen dürfen.',

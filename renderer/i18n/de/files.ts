@@ -21,7 +21,7 @@ export const files: Translation<typeof source> = {
   searchFailed: 'Der Ordner konnte nicht durchsucht werden',
   searchTruncated: 'Die Suche wurde vorzeitig beendet. Es kann weitere Treffer geben.',
   openFolder: 'Ordner öffnen',
-  openOutside: 'Extern öffnen',
+  openOutside: 'In anderer App öffnen',
   reveal: 'Im Ordner zeigen',
   copyPath: 'Pfad kopieren',
   pathCopied: 'Der Pfad ist kopiert.',
@@ -45,13 +45,14 @@ export const files: Translation<typeof source> = {
   move: {
     title: 'In ein neues Projekt verschieben',
     setting: 'Gibt einem Teil der Dateien, Vorlagen und Automationen ein eigenes Projekt.',
-    open: 'Verschieben …',
+    open: 'Verschieben\u00A0…',
     action: 'Verschieben',
     text: 'Die Dateien werden zuerst kopiert; über die Originale entscheiden Sie danach. Vorlagen und Automationen verlassen dieses Projekt. Aufgaben und Chats bleiben.',
     name: 'Name des neuen Projekts',
     entries: 'Dateien und Ordner',
     withPeople: 'Die Personen dieses Projekts mit ihren Rollen hinzufügen',
-    owners: 'Wem das Verschobene gehört, kommt ins neue Projekt und kann dort bearbeiten: {names}.',
+    owners:
+      'Die Personen, denen das Verschobene gehört, kommen ins neue Projekt und können dort bearbeiten: {names}.',
     nothing: 'In diesem Projekt gibt es noch nichts zu verschieben.',
     nothingChosen: 'Wählen Sie, was verschoben wird.',
     emptyFolder: 'Der Ordner ist leer.',
@@ -64,9 +65,9 @@ export const files: Translation<typeof source> = {
       other:
         '{count} Einträge sind schon in diesem Ordner: {names}. Nichts wird überschrieben; lassen Sie sie weg oder wählen Sie einen anderen Ordner.',
     },
-    preparing: 'Die Dateien werden durchgesehen …',
+    preparing: 'Die Dateien werden durchgesehen\u00A0…',
     copying: 'Dateien werden kopiert: {copied} von {total}',
-    creating: 'Das Projekt wird erstellt …',
+    creating: 'Das Projekt wird erstellt\u00A0…',
     cancelled: 'Das Verschieben wurde abgebrochen. Die Originale sind unverändert.',
     unanswered:
       'Das Verschieben ist nicht abgeschlossen. Die Originale sind unverändert, und ein neuer Versuch macht dort weiter, wo es aufgehört hat.',
@@ -94,11 +95,11 @@ export const files: Translation<typeof source> = {
       'Der private Ordner kann nicht der Ordner eines geteilten Projekts sein. Wählen Sie einen anderen.',
     holdsPrivate:
       'Dieser Ordner enthält Ihren privaten Ordner und kann daher keinem geteilten Projekt gehören. Wählen Sie einen anderen.',
-    isCopy: 'Ostrels Kopie eines Cloud-Ordners kann kein Projektordner sein. Wählen Sie den Ordner selbst.',
+    isCopy: 'Ostrels Kopie eines Cloud-Ordners kann kein Projektordner sein. Wählen Sie den Originalordner.',
     taken: 'Dieser Ordner gehört schon zu einem anderen Projekt. Wählen Sie einen anderen.',
     gone: 'Dieser Eintrag ist nicht mehr im Projektordner.',
     outside: 'Dieser Eintrag verweist auf einen Ort außerhalb des Projektordners.',
-    program: 'Ostrel öffnet keine Programme, Skripte oder Verknüpfungen. Öffnen Sie dafür den Projektordner.',
+    program: 'Ostrel öffnet keine Apps, Skripte oder Verknüpfungen. Öffnen Sie dafür den Projektordner.',
     notDownloaded:
       'Diese Datei konnte nicht aus der Cloud geladen werden. Versuchen Sie es gleich noch einmal.',
     notOpened: 'Dieser Eintrag konnte nicht geöffnet werden.',

@@ -10,17 +10,18 @@ export const folders: Translation<typeof source> = {
   searchAgain: 'Erneut suchen',
   linking: {
     title: '„{name}“ verknüpfen',
-    searching: 'Suche in Ihren synchronisierten Laufwerken und dort, wo Ihre Kollegen ihn haben …',
+    searching:
+      'Suche in Ihren synchronisierten Laufwerken und dort, wo ihn die anderen im Projekt haben\u00A0…',
     found: '„{folder}“ wurde auf diesem Computer gefunden.',
     stepsRun:
-      'Ist er verknüpft, laufen Aufgaben, die Kollegen Ihrem Agenten geben, auf diesem Computer von selbst.',
+      'Ist er verknüpft, laufen Aufgaben, die andere Ihrem Agenten geben, auf diesem Computer von selbst.',
     notFound: 'Er wurde nicht von selbst gefunden. Wählen Sie den Ordner oder einen, der ihn enthält.',
     notInChosen:
       'Der gewählte Ordner enthält den geteilten Ordner dieses Projekts nicht. Vielleicht wird er noch synchronisiert.',
     cloudCopy:
       'Wenn Sie diesen Ordner nicht synchronisieren, verbinden Sie SharePoint oder Google Drive in den Einstellungen. Ostrel führt dann eine Kopie für Sie.',
     use: 'Diesen Ordner verwenden',
-    choose: 'Ordner wählen …',
+    choose: 'Ordner wählen\u00A0…',
     done: '„{name}“ ist verknüpft.',
   },
   recovery: {
@@ -36,7 +37,7 @@ export const folders: Translation<typeof source> = {
       title: '„{name}“ ist nicht erreichbar',
       text: 'Prüfen Sie Laufwerk oder Netzwerkverbindung und suchen Sie dann erneut.',
     },
-    searching: 'Dieser Computer wird durchsucht …',
+    searching: 'Dieser Computer wird durchsucht\u00A0…',
     checked: {
       one: '{count} Ordner geprüft',
       other: '{count} Ordner geprüft',
@@ -47,8 +48,8 @@ export const folders: Translation<typeof source> = {
     found: '„{name}“ wurde wiedergefunden.',
   },
   send: {
-    title: 'Die neue zuständige Person hat „{name}“ noch nicht',
-    text: 'Der Agent der Aufgabe arbeitet in diesem Ordner. Teilen Sie ihn in Ihrem Laufwerk, damit die Aufgabe auf ihrem Computer laufen kann.',
+    title: 'Die Person, die neu zuständig ist, hat „{name}“ noch nicht',
+    text: 'Der Agent der Aufgabe arbeitet in diesem Ordner. Geben Sie ihn in Ihrem Laufwerk für diese Person frei, damit die Aufgabe auf deren Computer laufen kann.',
     action: 'Trotzdem senden',
   },
   refusals: {

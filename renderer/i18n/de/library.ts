@@ -8,7 +8,7 @@ export const library: Translation<typeof source> = {
   kinds: {
     workflow_template: 'Workflow-Vorlagen',
     task_template: 'Aufgabenvorlagen',
-    skill: 'Fähigkeiten',
+    skill: 'Skills',
   },
   new: 'Neu',
   newKinds: {
@@ -17,8 +17,8 @@ export const library: Translation<typeof source> = {
   },
   create: 'Anlegen',
   origins: {
-    own: 'Ihre',
-    copied: 'Ihre, von {name}',
+    own: 'Von Ihnen',
+    copied: 'Ihre Kopie, von {name}',
     standard: 'Standard',
     built_in: 'Eingebaut',
     shared: 'Geteilt von {name}',
@@ -30,7 +30,7 @@ export const library: Translation<typeof source> = {
   },
   listFailed: 'Die Bibliothek konnte nicht geladen werden',
   empty: 'Legen Sie Ihre erste Vorlage an',
-  noSkills: 'Noch keine Fähigkeiten',
+  noSkills: 'Noch keine Skills',
   makeFirst: 'Neue Vorlage',
   clearSearch: 'Suche leeren',
   nothingOpen: 'Wählen Sie etwas aus der Liste',
@@ -64,7 +64,7 @@ export const library: Translation<typeof source> = {
   standardize: 'Zum Standard machen',
   standardizeDone: '„{title}“ steht jetzt allen offen',
   deleteTitle: '„{title}“ löschen?',
-  deleteText: 'Was daraus entstanden ist, bleibt. Ihre Automationen enden.',
+  deleteText: 'Was aus der Vorlage entstanden ist, bleibt. Automationen, die sie verwenden, enden.',
   changedOn: 'Zuletzt geändert am {date}',
   tooLate: 'Das ist nicht mehr möglich.',
 };

@@ -27,12 +27,13 @@ export const meetings: Translation<typeof source> = {
   summaryFailed:
     'Die Zusammenfassung konnte nicht begonnen werden. Das Transkript bleibt; versuchen Sie es später erneut.',
   actionFailed: 'Das hat nicht geklappt. Versuchen Sie es erneut.',
-  stuckText: 'Der Ton bleibt erhalten. Das Transkribieren braucht das Sprachmodell und freien Speicherplatz.',
+  stuckText:
+    'Der Ton bleibt erhalten. Das Transkribieren braucht das Spracherkennungsmodell und freien Speicherplatz.',
   noAudio: 'Es wurde kein Ton aufgenommen.',
   notTranscribed: 'Die Aufnahme konnte nicht transkribiert werden.',
   status: {
     recording: 'Aufnahme läuft',
-    paused: 'Angehalten',
+    paused: 'Pausiert',
     stuck: 'Noch nicht transkribiert',
     transcribing: 'Wird transkribiert',
     transcribed: 'Transkript gespeichert',
@@ -41,7 +42,7 @@ export const meetings: Translation<typeof source> = {
     failed: 'Fehlgeschlagen',
   },
   bar: 'Laufende Aufnahme',
-  pause: 'Anhalten',
+  pause: 'Pausieren',
   resume: 'Fortsetzen',
   stop: 'Aufnahme beenden',
   showCard: 'Aufnahmekarte zeigen',
@@ -64,8 +65,8 @@ export const meetings: Translation<typeof source> = {
     screen_recording_denied: 'Erlauben Sie Ostrel in den Systemeinstellungen, den Computerton aufzunehmen.',
     system_audio_unsupported:
       'Dieser Computer kann nur das Mikrofon aufnehmen. Erlauben Sie es in den Systemeinstellungen.',
-    transcription_model_missing: 'Laden Sie zuerst das Sprachmodell in den Einstellungen herunter.',
-    no_video_link: 'Dieser Termin hat keinen Videolink. Nehmen Sie ihn unter Besprechungen auf.',
+    transcription_model_missing: 'Laden Sie zuerst das Spracherkennungsmodell in den Einstellungen herunter.',
+    no_video_link: 'Dieser Termin hat keinen Videolink. Nehmen Sie ihn unter „Besprechungen“ auf.',
     capture_failed: 'Die Aufnahme hat nicht begonnen. Prüfen Sie, ob ein Mikrofon angeschlossen ist.',
     event_not_found: 'Diesen Termin gibt es nicht mehr, oder er liegt mehr als einen Tag entfernt.',
     broken_off:

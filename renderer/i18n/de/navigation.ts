@@ -2,8 +2,8 @@ import type { navigation as source } from '../en/navigation.ts';
 import type { Translation } from '../message.ts';
 
 export const navigation: Translation<typeof source> = {
-  monitor: 'Monitor',
+  monitor: 'Board',
   email: 'E-Mail',
   calendar: 'Kalender',
-  map: 'Karte',
+  map: 'Übersicht',
 };

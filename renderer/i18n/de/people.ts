@@ -31,7 +31,7 @@ export const people: Translation<typeof source> = {
   notLinked: 'Nicht verknüpft',
   remove: 'Entfernen',
   removeOne: '{name} entfernen',
-  makeViewer: '{name} nur noch ansehen lassen',
+  makeViewer: '{name} nur noch das Ansehen erlauben',
   leave: 'Projekt verlassen',
   leaveNow: 'Verlassen',
   question: '{action}?',
@@ -43,8 +43,8 @@ export const people: Translation<typeof source> = {
   noSuccessor:
     'Noch kann niemand die Arbeit übernehmen. Fügen Sie erst jemanden hinzu, der an Aufgaben arbeiten darf.',
   everythingTo: {
-    one: '{count} Sache braucht jemand Neues. Sie geht an',
-    other: '{count} Sachen brauchen jemand Neues. Sie gehen an',
+    one: '{count} Sache braucht jemand Neues. Übergabe an',
+    other: '{count} Sachen brauchen jemand Neues. Übergabe an',
   },
   counts: 'Offen: {open}. Abgeschlossen: {finished}.',
   creditPasses: 'Abgeschlossene Arbeit nennt danach die neue Person, nicht {name}.',

@@ -19,7 +19,7 @@ export const plans: Translation<typeof source> = {
     notOffered: 'Ihre Organisation bietet dieses Abo nicht an.',
     unsupported: 'Dieses Abo lässt sich auf diesem Computer nicht nutzen.',
     missing: 'Braucht einen Download von {size}.',
-    paused: 'Der Download ist angehalten.',
+    paused: 'Der Download ist pausiert.',
     downloading: 'Das Programm wird geladen.',
     installing: 'Das Programm wird geprüft und installiert.',
     signedOut: 'Installiert. Melden Sie sich an, um Ihr Abo zu nutzen.',
@@ -30,7 +30,7 @@ export const plans: Translation<typeof source> = {
   actions: {
     download: 'Herunterladen',
     resume: 'Fortsetzen',
-    'cancel-download': 'Anhalten',
+    'cancel-download': 'Pausieren',
     'sign-in': 'Anmelden',
     'sign-in-device': 'Mit Code anmelden',
     'use-code': 'Stattdessen Code verwenden',
@@ -82,7 +82,7 @@ export const plans: Translation<typeof source> = {
     withdrawn: 'Ihre Organisation bietet das {name}-Abo nicht mehr an. Verwenden Sie ein anderes Modell.',
   },
   run: {
-    limit: 'Das Nutzungslimit Ihres Abos ist erreicht. Versuchen Sie es danach erneut.',
+    limit: 'Das Nutzungslimit Ihres Abos ist erreicht. Versuchen Sie es erneut, sobald es zurückgesetzt ist.',
     signedOut: 'Melden Sie sich unter Einstellungen › KI-Abos erneut bei Ihrem Abo an.',
     toolMissing: 'Laden Sie das Programm Ihres Abos unter Einstellungen › KI-Abos erneut.',
     shellMissing: 'Dieses Abo braucht Git für Windows. Installieren Sie es und versuchen Sie es erneut.',
@@ -102,6 +102,6 @@ export const plans: Translation<typeof source> = {
     weekly: 'Ihr {name}-Abo nähert sich seinem Wochenlimit.',
     general: 'Ihr {name}-Abo nähert sich seinem Limit.',
     used: '{percent} % sind verbraucht.',
-    resets: 'Es wird am {day} um {time} zurückgesetzt.',
+    resets: 'Es wird am {day} um {time} Uhr zurückgesetzt.',
   },
 };

@@ -4,11 +4,11 @@ import type { Translation } from '../message.ts';
 export const previews: Translation<typeof source> = {
   content: 'Inhalt der Datei',
   reload: 'Neu laden',
-  stale: '{reason}. Hier steht ihr letzter Stand.',
+  stale: '{reason}. So sah sie zuletzt aus.',
   empty: 'Diese Datei ist leer',
-  truncated: 'Nur ein Teil wird gezeigt. Extern geöffnet ist die ganze Datei zu sehen.',
+  truncated: 'Nur ein Teil wird gezeigt. Öffnen Sie die Datei in einer anderen App, um sie ganz zu sehen.',
   notOpened:
-    'Die Datei ließ sich nicht extern öffnen. Apps und Skripte werden nie geöffnet; „Im Ordner zeigen“ führt zu ihr.',
+    'Die Datei ließ sich nicht in einer anderen App öffnen. Ostrel öffnet nie Apps und Skripte; versuchen Sie es mit „Im Ordner zeigen“.',
   embeddedOmitted: '(eingebetteter Inhalt, nicht gezeigt)',
   embeddedTruncated: '(nur ein Teil der Tabelle)',
   sheets: 'Blätter',
@@ -40,10 +40,10 @@ export const previews: Translation<typeof source> = {
     page: 'Die Seite ist leer, zu groß oder wurde nicht fertig geladen.',
   },
   page: {
-    enter: 'Ins Dokument wechseln; Escape führt zurück',
+    enter: 'Ins Dokument wechseln; Esc führt zurück',
     incomplete: 'Etwas, worauf diese Seite verweist, fehlt oder wurde blockiert.',
     media: 'Ein Video oder Ton auf dieser Seite lässt sich nicht abspielen.',
-    unresponsive: 'Die Seite reagiert nicht. Warten oder schließen ist möglich.',
+    unresponsive: 'Die Seite reagiert nicht. Sie können warten oder sie schließen.',
     crashed: 'Die Vorschau funktioniert nicht mehr',
   },
   zoom: {

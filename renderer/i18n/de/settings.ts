@@ -3,7 +3,7 @@ import type { Translation } from '../message.ts';
 
 export const settings: Translation<typeof source> = {
   title: 'Einstellungen',
-  look: 'Aussehen und Klang',
+  look: 'Aussehen und Töne',
   language: 'Sprache',
   languageText: 'Die Sprache dieses Fensters auf diesem Computer.',
   theme: 'Farben',
@@ -28,12 +28,12 @@ export const settings: Translation<typeof source> = {
   homePicture: 'Bild auf der Startseite',
   reducedMotion: 'Weniger Bewegung',
   reducedMotionText: 'Nichts bewegt sich, was Sie nicht bewegen',
-  sounds: 'Klänge',
+  sounds: 'Töne',
   volume: 'Lautstärke',
   play: 'Abspielen',
   agent: 'Ein Agent ist fertig',
   permissions: 'Etwas braucht Ihre Erlaubnis',
-  achievements: 'Sie haben eine Auszeichnung erhalten',
+  achievements: 'Sie haben einen Erfolg freigeschaltet',
   errors: 'Etwas ist schiefgegangen',
   family: {
     alert: 'Alert {number}',

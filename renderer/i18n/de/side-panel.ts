@@ -4,6 +4,6 @@ import type { Translation } from '../message.ts';
 export const sidePanel: Translation<typeof source> = {
   enlarge: 'Vergrößern',
   shrink: 'Verkleinern',
-  close: 'Bereich schließen',
+  close: 'Seitenspalte schließen',
   backTo: 'Zurück zu {name}',
 };

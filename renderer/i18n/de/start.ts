@@ -7,5 +7,5 @@ export const start: Translation<typeof source> = {
   slow: 'Ihre Projekte und Chats werden noch geöffnet. Beim ersten Mal dauert es etwas länger.',
   failed: 'Ostrel konnte nicht starten',
   failedText:
-    'Beenden Sie Ostrel über das Symbol in der Leiste und öffnen Sie es erneut. Ihre Arbeit ist auf diesem Computer sicher.',
+    'Beenden Sie Ostrel über sein Symbol neben der Uhr und öffnen Sie es erneut. Ihre Arbeit ist auf diesem Computer sicher.',
 };

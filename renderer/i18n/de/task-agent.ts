@@ -17,12 +17,13 @@ export const taskAgent: Translation<typeof source> = {
     wakeUp: 'Die Wartezeit ist vorbei',
     continuation: 'Nach einer Unterbrechung fortgesetzt',
   },
-  stopped: 'Der Agent wurde angehalten',
+  stopped: 'Der Agent wurde gestoppt',
   elsewhere:
     'Der Chat liegt nicht auf diesem Computer. Antworten Sie dort, wo der Agent lief, oder starten Sie hier neu.',
   usageLimit:
     'Ein wöchentliches Nutzungslimit hat den Agenten gestoppt. Starten Sie neu, sobald es zurückgesetzt ist.',
-  outcomeUnknown: 'Es ist unklar, wie weit er gekommen ist. Sehen Sie nach, bevor Sie neu starten.',
+  outcomeUnknown:
+    'Es ist unklar, wie weit er gekommen ist. Sehen Sie nach, was er getan hat, bevor Sie neu starten.',
   notStarted: 'Der Agent konnte nicht starten',
   secret:
     'Die Anweisungen scheinen ein Passwort oder einen Schlüssel zu enthalten. Dieser Teil muss entfernt werden.',
@@ -41,7 +42,8 @@ export const taskAgent: Translation<typeof source> = {
   },
   reset: 'Agent zurücksetzen',
   resetTitle: 'Agent zurücksetzen?',
-  resetText: 'Der Agent hält an, und die Aufgabe gilt als nicht begonnen. Chat und Dateien bleiben erhalten.',
+  resetText:
+    'Der Agent wird gestoppt, und die Aufgabe gilt als nicht begonnen. Chat und Dateien bleiben erhalten.',
   model: 'Modell',
   otherModel: 'Ein Modell, das Sie nicht haben',
   missing: {
@@ -51,7 +53,7 @@ export const taskAgent: Translation<typeof source> = {
   roles: {
     default: 'Standard',
     small: 'Schnelles Modell',
-    reasoning: 'Modell zum Nachdenken',
+    reasoning: 'Gründliches Modell',
     writing: 'Modell zum Schreiben',
   },
   chatStates: {
@@ -84,7 +86,7 @@ export const taskAgent: Translation<typeof source> = {
       install: 'Wird für Sie eingerichtet',
       missing: 'Auf diesem Computer nicht gefunden',
       connect: 'Verbinden Sie Ihr Konto und prüfen Sie erneut',
-      policy: 'Ihre Organisation stellt Ihnen das nicht bereit. Fragen Sie einen Administrator.',
+      policy: 'Ihre Organisation stellt Ihnen das nicht bereit. Fragen Sie die Administration.',
       unavailable: 'Kann im Moment nicht eingerichtet werden',
     },
     neededBy: 'Für: {titles}',
@@ -93,7 +95,7 @@ export const taskAgent: Translation<typeof source> = {
       'Wenn Sie diesen Ordner nicht haben, kann der Agent in einem anderen oder in Ihrem privaten Ordner arbeiten.',
     linkLater:
       'Sie können die Aufgabe jetzt annehmen. Sie startet hier, sobald Sie den Projektordner unter „Dateien“ verknüpft haben.',
-    otherFolder: 'Mit anderem Ordner annehmen…',
+    otherFolder: 'Mit anderem Ordner annehmen\u00A0…',
     noFolder: 'Ohne den Ordner annehmen',
     notLocated: 'Der Ordner konnte auf diesem Computer nicht verknüpft werden.',
     checkAgain: 'Erneut prüfen',

@@ -12,7 +12,7 @@ export const templates: Translation<typeof source> = {
   notSavedYet: 'Die Vorlage ist noch nicht gespeichert. Versuchen Sie es gleich noch einmal.',
   conflictText: 'Jemand anderes hat diese Vorlage geändert. Ihre Fassung ist noch da.',
   takeTheirs: 'Neuere Fassung laden',
-  takeTheirsTitle: 'Ihre Änderungen aufgeben?',
+  takeTheirsTitle: 'Ihre Änderungen verwerfen?',
   takeTheirsText:
     'Die neuere Fassung tritt an ihre Stelle. Wenn Sie beide haben möchten, behalten Sie Ihre als Kopie.',
   theirsFailed: 'Die neuere Fassung konnte nicht geladen werden. Versuchen Sie es erneut.',
@@ -21,7 +21,7 @@ export const templates: Translation<typeof source> = {
   loadFailed: 'Das konnte nicht geöffnet werden',
   readOnly: 'Sie können diese Vorlage verwenden. Um sie zu ändern, legen Sie eine eigene Kopie an.',
   executions: {
-    user: 'Mensch',
+    user: 'Person',
     agent: 'Agent',
     agent_review: 'Agent, dann Prüfung',
   },
@@ -38,7 +38,7 @@ export const templates: Translation<typeof source> = {
   dragToConnect: 'Zum Verbinden ziehen',
   tidyUp: 'Aufräumen',
   canvasHelp:
-    'Die Pfeiltasten führen von Aufgabe zu Aufgabe, mit Umschalt verschieben sie diese. Eingabe öffnet sie samt Verbindungen, Entf entfernt sie, Strg+Z macht rückgängig.',
+    'Mit den Pfeiltasten gehen Sie von Aufgabe zu Aufgabe, mit Umschalt und Pfeiltaste verschieben Sie eine. Die Eingabetaste öffnet sie samt ihren Verbindungen, Entf entfernt sie, Strg+Z macht rückgängig.',
   stage: 'Phase',
   newStage: 'Neue Phase',
   icon: 'Symbol',
@@ -57,20 +57,20 @@ export const templates: Translation<typeof source> = {
   removeStage: 'Phase entfernen',
   removeStageTitle: '„{name}“ entfernen?',
   removeStageText: {
-    one: 'Ihre Aufgabe wird mit entfernt.',
-    other: 'Ihre {count} Aufgaben werden mit entfernt.',
+    one: 'Die Aufgabe dieser Phase wird mit entfernt.',
+    other: 'Die {count} Aufgaben dieser Phase werden mit entfernt.',
   },
   done: 'Fertig',
   runsThrough: 'Einträge laufen durch',
   endsHere: 'Einträge enden hier',
   onlyNewItems: 'Änderungen gelten für neue Einträge. Was schon auf dem Board steht, behält seine Aufgaben.',
-  copyIsEmpty: 'Ihr Board beginnt leer.',
+  copyIsEmpty: 'Das Board der Kopie ist anfangs leer.',
   stagesInUse:
     'In diesen Phasen stehen schon Einträge. Um die Phasen zu ändern, legen Sie eine eigene Kopie an. Eine Kopie beginnt mit einem leeren Board.',
   useStages: 'Phasen verwenden',
   useStagesTitle: 'In dieser Vorlage Phasen verwenden?',
   useStagesText:
-    'Ihre Aufgaben kommen in eine erste Phase, und was daraus gestartet wird, bekommt ein Board. Das lässt sich nicht rückgängig machen.',
+    'Die Aufgaben der Vorlage kommen in eine erste Phase, und was daraus gestartet wird, bekommt ein Board. Das lässt sich nicht rückgängig machen.',
   item: 'Was durch die Phasen geht',
   itemText: 'Wer einen Eintrag startet, füllt diese Felder aus.',
   fieldName: 'Feld',
@@ -95,7 +95,7 @@ export const templates: Translation<typeof source> = {
   stopUsing: '{name} entfernen',
   nothingMore: 'Nichts weiter',
   resources: {
-    skill: 'Fähigkeiten',
+    skill: 'Skills',
     connector: 'Konnektoren',
   },
   starts: {
@@ -118,7 +118,7 @@ export const templates: Translation<typeof source> = {
   insertVariable: 'Variable einfügen',
   newVariable: 'Neue Variable',
   variableName: 'Name',
-  waysOut: 'Wege weiter',
+  waysOut: 'Mögliche Wege',
   wayOut: 'Weg hinzufügen',
   wayName: 'Name des Weges',
   wayTo: 'Wohin „{way}“ führt',
@@ -129,7 +129,7 @@ export const templates: Translation<typeof source> = {
   nowhere: 'Noch nirgendwohin',
   addEarlier: 'Aufgabe hinzufügen, auf die sie wartet',
   stopWaiting: 'Nicht auf „{name}“ warten',
-  whoStarts: 'Wer den Workflow startet',
+  whoStarts: 'Wer ihn startet',
   makeTask: 'Aufgabe anlegen',
   startWorkflow: 'Workflow starten',
   taskMade: '„{title}“ ist jetzt eine Aufgabe',

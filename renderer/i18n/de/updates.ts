@@ -15,7 +15,7 @@ export const updates: Translation<typeof source> = {
   install: 'Installieren und neu starten',
   fetchYourself: 'Im Browser laden',
   look: 'Nach Updates suchen',
-  downloading: 'Update wird geladen…',
+  downloading: 'Update wird geladen\u00A0…',
   newest: 'Sie haben die neueste Version.',
   ready: 'Eine neuere Version ist bereit.',
   faults: {

@@ -4,7 +4,7 @@ import type { Translation } from '../message.ts';
 export const voice: Translation<typeof source> = {
   title: 'Spracherkennung',
   about:
-    'Diktate, Besprechungen und angehängte Aufnahmen werden auf diesem Computer verschriftlicht. Dafür verlässt ihn kein Ton.',
+    'Diktate, Besprechungen und angehängte Aufnahmen werden auf diesem Computer in Text umgewandelt. Der Ton verlässt ihn dafür nicht.',
   dictation: {
     start: 'Diktieren',
     finish: 'Diktat beenden',
@@ -21,33 +21,33 @@ export const voice: Translation<typeof source> = {
     },
   },
   model: {
-    name: 'Sprachmodell',
-    missing: 'Das Sprachmodell ist noch nicht auf diesem Computer. Der Download umfasst {size}.',
+    name: 'Spracherkennungsmodell',
+    missing: 'Das Spracherkennungsmodell ist noch nicht auf diesem Computer. Der Download umfasst {size}.',
     states: {
-      downloading: 'Das Sprachmodell wird geladen.',
+      downloading: 'Das Spracherkennungsmodell wird geladen.',
       verifying: 'Der Download wird geprüft.',
-      loading: 'Das Sprachmodell wird ausprobiert.',
-      paused: 'Der Download des Sprachmodells ist angehalten.',
-      ready: 'Das Sprachmodell ist bereit.',
+      loading: 'Das Spracherkennungsmodell wird ausprobiert.',
+      paused: 'Der Download des Spracherkennungsmodells ist pausiert.',
+      ready: 'Das Spracherkennungsmodell ist bereit.',
     },
     failures: {
       download:
-        'Das Sprachmodell konnte nicht geladen werden. Prüfen Sie die Verbindung und versuchen Sie es erneut.',
+        'Das Spracherkennungsmodell konnte nicht geladen werden. Prüfen Sie die Verbindung und versuchen Sie es erneut.',
       integrity: 'Der Download war beschädigt und wird nicht verwendet. Versuchen Sie es erneut.',
       'disk-space':
-        'Für das Sprachmodell fehlt Speicherplatz. Schaffen Sie Platz und versuchen Sie es erneut.',
-      unconfigured: 'Diese Version von Ostrel hat keine Quelle für das Sprachmodell.',
-      runtime: 'Das Sprachmodell ist da, aber die Spracherkennung konnte es nicht öffnen.',
+        'Für das Spracherkennungsmodell fehlt Speicherplatz. Schaffen Sie Platz und versuchen Sie es erneut.',
+      unconfigured: 'Diese Version von Ostrel hat keine Quelle für das Spracherkennungsmodell.',
+      runtime: 'Das Spracherkennungsmodell ist da, aber die Spracherkennung konnte es nicht öffnen.',
     },
-    unknown: 'Der Zustand des Sprachmodells konnte nicht gelesen werden.',
+    unknown: 'Der Zustand des Spracherkennungsmodells konnte nicht gelesen werden.',
     download: 'Herunterladen',
     resume: 'Fortsetzen',
-    pause: 'Anhalten',
+    pause: 'Pausieren',
     remove: 'Entfernen',
-    removeTitle: 'Sprachmodell entfernen?',
+    removeTitle: 'Spracherkennungsmodell entfernen?',
     removeText:
       'Bis es wieder geladen ist, lässt sich nichts diktieren oder transkribieren. Ostrel lädt es beim nächsten Start von selbst.',
     notRemoved:
-      'Das Sprachmodell konnte nicht entfernt werden. Falls eine Transkription läuft, versuchen Sie es danach erneut.',
+      'Das Spracherkennungsmodell konnte nicht entfernt werden. Falls eine Transkription läuft, versuchen Sie es danach erneut.',
   },
 };

@@ -8,5 +8,5 @@ export const workflowFlow: Translation<typeof source> = {
   stateStart: 'Beginn der Phase',
   end: 'Ende',
   move: 'In eine andere Phase verschieben',
-  moveTo: 'Nach {state} verschieben',
+  moveTo: 'Nach „{state}“ verschieben',
 };

@@ -65,29 +65,29 @@ Closing the window leaves Ostrel running, so that agent tasks go on. Offline, th
 
 | English | Español | Nederlands | Deutsch | Français | Português |
 |---|---|---|---|---|---|
-| Home | Inicio | Start | Start | Accueil | Início |
-| Pending | Pendiente | Wacht op jou | Wartet auf Sie | À traiter | Pendente |
+| Home | Inicio | Start | Startseite | Accueil | Início |
+| Pending | Pendiente | Wacht op jou | Wartet auf Sie | À traiter | Pendentes |
 | Tasks | Tareas | Taken | Aufgaben | Tâches | Tarefas |
 | Chats | Chats | Chats | Chats | Discussions | Conversas |
-| Email | Correo | E-mail | E-Mail | E-mail | E-mail |
+| Email | Correo | Mail | E-Mail | E-mail | E-mail |
 | Calendar | Calendario | Agenda | Kalender | Calendrier | Calendário |
 | Meetings | Reuniones | Vergaderingen | Besprechungen | Réunions | Reuniões |
-| Map | Mapa | Kaart | Karte | Carte | Mapa |
-| Monitor | Monitor | Monitor | Monitor | Suivi | Monitor |
+| Map | Mapa | Kaart | Übersicht | Carte | Mapa |
+| Monitor | Seguimiento | Monitor | Board | Suivi | Acompanhamento |
 | Workflows | Flujos de trabajo | Workflows | Workflows | Workflows | Fluxos de trabalho |
 | Automations | Automatizaciones | Automatiseringen | Automationen | Automatisations | Automatizações |
 | Files | Archivos | Bestanden | Dateien | Fichiers | Ficheiros |
-| Collaborators | Colaboradores | Deelnemers | Beteiligte | Collaborateurs | Colaboradores |
+| Collaborators | Colaboradores | Deelnemers | Beteiligte | Collaborateurs | Participantes |
 | Project settings | Ajustes del proyecto | Projectinstellingen | Projekteinstellungen | Réglages du projet | Definições do projeto |
 | Projects | Proyectos | Projecten | Projekte | Projets | Projetos |
 | Library | Biblioteca | Bibliotheek | Bibliothek | Bibliothèque | Biblioteca |
 | Task templates | Plantillas de tarea | Taaksjablonen | Aufgabenvorlagen | Modèles de tâche | Modelos de tarefa |
 | Workflow templates | Plantillas de flujo de trabajo | Workflowsjablonen | Workflow-Vorlagen | Modèles de workflow | Modelos de fluxo de trabalho |
-| Skills | Habilidades | Vaardigheden | Fähigkeiten | Compétences | Competências |
+| Skills | Habilidades | Vaardigheden | Skills | Compétences | Competências |
 | Learning | Aprender | Leren | Lernen | Apprendre | Aprender |
 | Settings | Ajustes | Instellingen | Einstellungen | Réglages | Definições |
 | Achievements | Logros | Prestaties | Erfolge | Succès | Conquistas |
-| What’s new | Novedades | Wat is er nieuw | Was ist neu | Nouveautés | Novidades |
+| What’s new | Novedades | Wat is er nieuw | Neuigkeiten | Nouveautés | Novidades |
 | Check for updates | Buscar actualizaciones | Naar updates zoeken | Nach Updates suchen | Rechercher des mises à jour | Procurar atualizações |
 | Install and restart | Instalar y reiniciar | Installeren en opnieuw starten | Installieren und neu starten | Installer et redémarrer | Instalar e reiniciar |
 | Sign out | Cerrar sesión | Uitloggen | Abmelden | Se déconnecter | Terminar sessão |
@@ -99,9 +99,9 @@ Closing the window leaves Ostrel running, so that agent tasks go on. Offline, th
 | Move to | Mover a | Verplaatsen naar | Verschieben nach | Déplacer vers | Mover para |
 | Share | Compartir | Delen | Teilen | Partager | Partilhar |
 | Chat about it | Hablar de esto | Erover chatten | Darüber chatten | En discuter | Conversar sobre isto |
-| Manager | Responsable | Beheerder | Leitung | Responsable | Responsável |
+| Manager | Gestor | Projectbeheerder | Leitung | Gestionnaire | Gestor |
 | Editor | Editor | Bewerker | Bearbeitung | Éditeur | Editor |
-| Collaborator | Colaborador | Medewerker | Mitarbeit | Collaborateur | Colaborador |
+| Collaborator | Colaborador | Bijdrager | Mitarbeit | Collaborateur | Colaborador |
 | Viewer | Lector | Kijker | Nur ansehen | Lecteur | Leitor |
 
 ## What you can do for them
