@@ -118,7 +118,7 @@ test.each([
   [refusal('otp_expired'), 'verification_expired'],
   [refusal('something_new'), 'unavailable'],
   [new CloudSupabaseError('rate_limited', 'x', { providerCode: 'over_request_rate_limit' }), 'rate_limited'],
-  [new CloudSupabaseError('unauthenticated', 'x'), 'invalid_credentials'],
+  [new CloudSupabaseError('unauthenticated', 'x', { status: 401 }), 'unavailable'],
   [new TypeError('x'), 'unavailable'],
 ])('a refused sign-in is told as "%s"', async (error, code) => {
   const { controller, passwordAuth } = commandFixture();

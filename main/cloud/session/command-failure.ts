@@ -14,14 +14,14 @@ const PROVIDER_CODES: ReadonlyMap<string, AuthCommandError> = new Map([
   ['otp_expired', 'verification_expired'],
 ]);
 
-/** What a member is told of a refused sign-in or sign-up. */
+/**
+ * What a member is told of a refused sign-in or sign-up. The sign-in service names its reason; a 401 without one comes
+ * from a proxy or a gateway on the way, and says nothing about the password.
+ */
 export function passwordCommandFailure(error: unknown): AuthCommandError {
   if (!(error instanceof CloudSupabaseError)) return 'unavailable';
-  const { code, providerCode } = error;
-  const known = PROVIDER_CODES.get(providerCode ?? '');
-  if (known) return known;
-  if (code === 'rate_limited') return 'rate_limited';
-  return providerCode === null && code === 'unauthenticated' ? 'invalid_credentials' : 'unavailable';
+  const known = PROVIDER_CODES.get(error.providerCode ?? '');
+  return known ?? (error.code === 'rate_limited' ? 'rate_limited' : 'unavailable');
 }
 
 export const succeeded: AuthCommandResult = Object.freeze({ ok: true });
