@@ -9,15 +9,16 @@ import { webApplicationOrigin } from './web-origin.ts';
 function fixture() {
   const { auth, controller, time } = sessionFixture({ minutesLeft: 60 });
   const localData = new TestLocalData();
+  const engine: { phase: 'degraded' | 'unconfigured'; reasonCode?: string } = { phase: 'unconfigured' };
   const health = new DesktopRuntimeHealthAdapter({
     appVersion: '1.0.0',
     platform: 'linux',
-    engine: { snapshot: { phase: 'unconfigured' }, generation: null, subscribeStatus: () => () => undefined },
+    engine: { snapshot: engine, generation: null, subscribeStatus: () => () => undefined },
     localData,
     session: controller,
     startup: { snapshot: { phase: 'ready' } as never, subscribe: () => () => undefined },
   });
-  return { auth, controller, health, localData, time };
+  return { auth, controller, engine, health, localData, time };
 }
 
 test('the health of the runtime follows the sign-in and the local data, in a form that the window accepts', async () => {
@@ -48,6 +49,16 @@ test('the health of the runtime follows the sign-in and the local data, in a for
   localData.publish('refreshing');
   expect(listener).not.toHaveBeenCalled();
   expect(health.load()).toMatchObject({ cache: 'stale', policy: 'stale' });
+});
+
+test.each([
+  ['runtime-incompatible.artifact-checksum-mismatch', false],
+  ['runtime-incompatible', false],
+  ['sidecar-startup-failed', true],
+])('with an engine that is down for "%s" the installation is sound: %s', (reasonCode, schemaCompatible) => {
+  const { engine, health } = fixture();
+  Object.assign(engine, { phase: 'degraded', reasonCode });
+  expect(health.load()).toMatchObject({ schemaCompatible });
 });
 
 test('the cloud stays offline until it has answered, however often it is asked', async () => {

@@ -59,7 +59,8 @@ export class DesktopRuntimeHealthAdapter {
       policy: this.#policyHealth(),
       harness: harness === 'stopping' ? 'starting' : harness,
       ...(harnessGeneration === null ? {} : { harnessGeneration }),
-      schemaCompatible: engine.snapshot.reasonCode !== 'runtime-incompatible',
+      // The cause may follow after a full stop.
+      schemaCompatible: engine.snapshot.reasonCode?.split('.')[0] !== 'runtime-incompatible',
     });
   }
 

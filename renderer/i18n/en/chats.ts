@@ -220,7 +220,8 @@ export const chats = {
     gone: 'This is no longer there.',
     notAllowed: 'You are not allowed to do that here.',
     restarted: 'The agents restarted just then. Check whether it was done before you try again.',
-    incompatible: 'The agents on this computer don’t fit this version. Install Ostrel again.',
+    incompatible:
+      'The program that runs agents is damaged or doesn’t fit this version. Install Ostrel again.',
     unavailable: 'Agents are not available at the moment. Try again shortly.',
     unknown: 'That did not work. Try again.',
   },

@@ -10,7 +10,7 @@ export const chats: Translation<typeof source> = {
   newChat: 'Nouvelle discussion',
   untitled: 'Discussion sans titre',
   welcome:
-    'Ostrel lit et écrit des fichiers, exécute des commandes et connaît vos tâches. Il demande avant qu’une commande supprime des fichiers, avant d’ouvrir des identifiants et des clés, et avant d’utiliser le navigateur.',
+    'Ostrel lit et écrit des fichiers, exécute des commandes et connaît vos tâches. Il demande votre approbation avant qu’une commande supprime des fichiers, avant d’ouvrir des identifiants et des clés, et avant d’utiliser le navigateur.',
   conversation: 'Conversation',
   you: 'Vous',
   name: 'Nom',
@@ -153,7 +153,7 @@ export const chats: Translation<typeof source> = {
   },
   setup: {
     missing:
-      'Les agents ne sont pas encore configurés pour votre organisation. Demandez à un administrateur d’ajouter un modèle.',
+      'Les agents ne sont pas encore configurés pour votre organisation. Demandez à un administrateur d’ajouter un modèle d’IA.',
     checkFailed: 'Les modèles n’ont pas pu être chargés. Vérifiez votre connexion. Tout le reste est prêt.',
     engineDown: 'Les agents ne tournent pas sur cet ordinateur pour le moment.',
     start: 'Les relancer',
@@ -229,15 +229,16 @@ export const chats: Translation<typeof source> = {
     changed: 'Cela a changé entre-temps. Vérifiez et réessayez.',
     gone: 'Cela n’existe plus.',
     notAllowed: 'Vous n’avez pas le droit de faire cela ici.',
-    restarted: 'Les agents venaient de redémarrer. Vérifiez si c’est fait avant de réessayer.',
-    incompatible: 'Les agents de cet ordinateur ne correspondent pas à cette version. Réinstallez Ostrel.',
+    restarted: 'Les agents ont redémarré à ce moment-là. Vérifiez si l’action a abouti avant de réessayer.',
+    incompatible:
+      'Le programme des agents est endommagé ou ne correspond pas à cette version. Réinstallez Ostrel.',
     unavailable: 'Les agents sont indisponibles pour le moment. Réessayez dans un instant.',
     unknown: 'Cela n’a pas fonctionné. Réessayez.',
   },
   dock: {
     label: 'Vous attend',
     fold: 'Replier',
-    approval: 'Autorisation',
+    approval: 'Approbation',
     questions: { one: '{count} question', other: '{count} questions' },
   },
   approval: {
@@ -270,7 +271,7 @@ export const chats: Translation<typeof source> = {
       'Ce qui ressemble à un mot de passe ou à une clé est masqué ici. Si vous devez le voir pour décider, refusez.',
     labels: {
       task: 'Tâche',
-      output: 'Continue par',
+      output: 'Suite',
       reason: 'Motif',
       brief: 'Brief',
       create: 'Créer',
@@ -296,9 +297,9 @@ export const chats: Translation<typeof source> = {
     deny: 'Refuser',
     sandboxGap: {
       missing:
-        'Chaque commande demande votre accord, car rien sur cet ordinateur ne tient les commandes à l’écart de vos identifiants. Pour y remédier, installez le paquet « bubblewrap », sous Debian et Ubuntu avec « sudo apt install bubblewrap ».',
+        'Chaque commande demande votre approbation, car rien sur cet ordinateur ne tient les commandes à l’écart de vos identifiants. Pour y remédier, installez le paquet « bubblewrap », sous Debian et Ubuntu avec « sudo apt install bubblewrap ».',
       forbidden:
-        'Chaque commande demande votre accord, car ce système ne laisse pas Ostrel tenir les commandes à l’écart de vos identifiants. Pour y remédier, demandez à l’administrateur d’autoriser les espaces de noms utilisateur pour le programme « bwrap ».',
+        'Chaque commande demande votre approbation, car ce système ne laisse pas Ostrel tenir les commandes à l’écart de vos identifiants. Pour y remédier, demandez à l’administrateur d’autoriser les espaces de noms utilisateur pour le programme « bwrap ».',
     },
     always: {
       read_scope:
@@ -311,9 +312,9 @@ export const chats: Translation<typeof source> = {
       everyCommand:
         '« Toujours autoriser » couvre toutes les commandes, même destructrices, dans toutes les discussions.',
       file_read:
-        '« Toujours autoriser » couvre la lecture de tout fichier qui demanderait votre accord, dans toutes les discussions.',
+        '« Toujours autoriser » couvre la lecture de tout fichier qui demanderait votre approbation, dans toutes les discussions.',
       file_change:
-        '« Toujours autoriser » couvre la modification de tout fichier qui demanderait votre accord, dans toutes les discussions.',
+        '« Toujours autoriser » couvre la modification de tout fichier qui demanderait votre approbation, dans toutes les discussions.',
       tool: '« Toujours autoriser » couvre toute utilisation de « {name} », dans toutes les discussions.',
       reset: 'Vous pouvez le retirer dans les réglages.',
     },
@@ -327,8 +328,8 @@ export const chats: Translation<typeof source> = {
     notAnswered: 'Sans réponse',
   },
   todos: {
-    label: 'Liste à faire',
-    progress: '{done} sur {count} terminés',
+    label: 'À faire',
+    progress: 'Terminé : {done} sur {count}',
     pending: 'Pas commencé',
     in_progress: 'En cours',
     completed: 'Terminé',
@@ -343,7 +344,7 @@ export const chats: Translation<typeof source> = {
     inlineUi: 'Cartes et formulaires dans les réponses',
     autoCleanup: 'Supprimer les anciens fichiers temporaires',
     autoCleanupText: 'Supprime les fichiers temporaires après 90 jours sans utilisation',
-    models: 'Modèles',
+    models: 'Modèles d’IA',
     modelsText: 'Votre organisation choisit les modèles. Vous en prenez un pour chaque discussion.',
     defaultModel: 'Par défaut',
     engine: 'Agents sur cet ordinateur',
@@ -380,7 +381,7 @@ export const chats: Translation<typeof source> = {
   },
   resources: {
     cards: 'les éléments de ce tableau',
-    members: 'les personnes de cet élément',
+    members: 'les membres de cet élément',
     comments: 'les commentaires de cette tâche',
     days: 'les jours affichés',
     about: 'Posez une question sur « {title} »',

@@ -10,7 +10,7 @@ export const chats: Translation<typeof source> = {
   newChat: 'Nieuwe chat',
   untitled: 'Chat zonder titel',
   welcome:
-    'Ostrel leest en schrijft bestanden, voert opdrachten uit en kent je taken. Het vraagt eerst voordat een opdracht bestanden verwijdert, voordat het inloggegevens en sleutels opent en voordat het de browser gebruikt.',
+    'Ostrel leest en schrijft bestanden, voert opdrachten uit en kent je taken. Ostrel vraagt eerst toestemming voordat een opdracht bestanden verwijdert, voor het openen van inloggegevens en sleutels, en voor het gebruik van de browser.',
   conversation: 'Gesprek',
   you: 'Jij',
   name: 'Naam',
@@ -55,7 +55,7 @@ export const chats: Translation<typeof source> = {
   jumpToLatest: 'Naar het nieuwste',
   linkFailed: 'De link kon niet worden geopend.',
   working: 'is bezig',
-  workingFor: 'is {duration} bezig',
+  workingFor: 'is al {duration} bezig',
   workedFor: 'werkte {duration}',
   waitingForYou: 'wacht op jou',
   retrying: 'Het model gaf geen antwoord. Nieuwe poging loopt.',
@@ -66,7 +66,7 @@ export const chats: Translation<typeof source> = {
   goOnPrompt: 'Ga verder waar je gebleven was.',
   list: {
     label: 'Je chats',
-    search: 'Titels zoeken',
+    search: 'Titels doorzoeken',
     searchArchived: 'Archief doorzoeken',
     archived: 'Gearchiveerde chats',
     pinned: 'Vastgezet',
@@ -77,7 +77,7 @@ export const chats: Translation<typeof source> = {
     more: 'Meer chats tonen',
     none: 'Nog geen chats',
     noneArchived: 'Geen gearchiveerde chats',
-    noMatch: 'Geen titel komt overeen',
+    noMatch: 'Geen chats gevonden',
     failed: 'Je chats konden niet worden gelezen.',
   },
   workspace: {
@@ -103,10 +103,10 @@ export const chats: Translation<typeof source> = {
     stop: 'Stoppen',
     model: 'Model',
     level: 'Redeneerniveau',
-    defaultLevel: 'Gewoon redeneren',
+    defaultLevel: 'Standaardniveau',
     folder: 'Map',
     privateFolder: 'Privémap',
-    drop: 'Laat bestanden los om ze bij te voegen',
+    drop: 'Laat bestanden los om ze toe te voegen',
     adding: 'Bestanden worden toegevoegd',
     savedFile: 'Bijgevoegd bestand',
     filesLost: 'Je tekst is bewaard, maar de bijgevoegde bestanden niet. Voeg ze opnieuw toe.',
@@ -145,20 +145,20 @@ export const chats: Translation<typeof source> = {
     full: 'In de wachtrij passen {count} berichten. Wacht, of haal er een weg.',
   },
   limit: {
-    all: 'De wekelijkse gebruikslimiet is bereikt. Hij begint opnieuw op {day} om {time}.',
+    all: 'De wekelijkse gebruikslimiet is bereikt en wordt gereset op {day} om {time}.',
     model:
-      'De weeklimiet voor dit model is bereikt. Hij begint opnieuw op {day} om {time}. Een ander model werkt misschien nog.',
+      'De weeklimiet voor dit model is bereikt en wordt gereset op {day} om {time}. Een ander model werkt misschien nog.',
     continue: 'Doorgaan',
     continued: 'Voortgezet na de gebruikslimiet',
   },
   setup: {
     missing:
-      'Voor je organisatie zijn nog geen agents ingesteld. Vraag een beheerder een model toe te voegen.',
+      'Voor je organisatie zijn nog geen agents ingesteld. Vraag een beheerder om een model toe te voegen.',
     checkFailed: 'De modellen konden niet worden geladen. Controleer je verbinding. Al het andere is klaar.',
     engineDown: 'Op deze computer draaien nu geen agents.',
     start: 'Opnieuw starten',
   },
-  reopensTask: 'Deze taak is klaar. Je volgende bericht opent hem weer.',
+  reopensTask: 'Deze taak is klaar. Met je volgende bericht open je die weer.',
   steps: {
     label: 'Stappen',
     done: { one: '{count} stap gedaan', other: '{count} stappen gedaan' },
@@ -185,12 +185,11 @@ export const chats: Translation<typeof source> = {
     grep: 'In bestanden zoeken',
   },
   run: {
-    limit:
-      'Een wekelijkse gebruikslimiet heeft dit antwoord gestopt. Je kunt doorgaan zodra die opnieuw begint.',
+    limit: 'Een wekelijkse gebruikslimiet heeft dit antwoord gestopt. Je kunt doorgaan zodra die is gereset.',
     connection: 'Het model was niet bereikbaar. Controleer je verbinding en probeer het opnieuw.',
     access: 'De agent is gestopt omdat je toegang was veranderd. Probeer het opnieuw.',
     provider:
-      'De aanbieder van het model heeft het verzoek geweigerd. Vraag je beheerder het account en de instellingen te controleren.',
+      'De aanbieder van het model heeft het verzoek geweigerd. Vraag je beheerder om het account en de instellingen te controleren.',
     busy: 'Het model is bezet. Wacht even en probeer het opnieuw.',
     timeout: 'Het model deed er te lang over. Probeer het opnieuw.',
     unavailable: 'Het model is nu niet beschikbaar. Probeer het opnieuw of kies een ander.',
@@ -230,7 +229,8 @@ export const chats: Translation<typeof source> = {
     gone: 'Dit bestaat niet meer.',
     notAllowed: 'Dat mag je hier niet.',
     restarted: 'De agents zijn net opnieuw gestart. Kijk of het gelukt is voordat je het opnieuw probeert.',
-    incompatible: 'De agents op deze computer passen niet bij deze versie. Installeer Ostrel opnieuw.',
+    incompatible:
+      'Het programma voor de agents is beschadigd of past niet bij deze versie. Installeer Ostrel opnieuw.',
     unavailable: 'Agents zijn nu niet beschikbaar. Probeer het zo nog eens.',
     unknown: 'Dat is niet gelukt. Probeer het opnieuw.',
   },
@@ -261,7 +261,7 @@ export const chats: Translation<typeof source> = {
     unknownSize: 'grootte onbekend',
     project: 'Project',
     people: 'Personen',
-    runner: 'Draait voor',
+    runner: 'Uitvoerder',
     eachMember: 'Elk lid',
     plainly: 'In gewone woorden:',
     truncated: 'Deze actie kan niet helemaal worden getoond. Weiger bij twijfel.',
@@ -270,10 +270,10 @@ export const chats: Translation<typeof source> = {
       'Hier is iets verborgen dat op een wachtwoord of sleutel lijkt. Moet je het zien om te beslissen, weiger dan.',
     labels: {
       task: 'Taak',
-      output: 'Gaat verder met',
+      output: 'Uitkomst',
       reason: 'Reden',
       brief: 'Briefing',
-      create: 'Aanmaken',
+      create: 'Maken',
       edit: 'Wijzigen',
       delete: 'Verwijderen',
       move: 'Verplaatsen naar',
@@ -296,9 +296,9 @@ export const chats: Translation<typeof source> = {
     deny: 'Weigeren',
     sandboxGap: {
       missing:
-        'Elke opdracht vraagt om toestemming, omdat niets op deze computer opdrachten bij je inloggegevens vandaan houdt. Installeer daarvoor het pakket ‘bubblewrap’, op Debian en Ubuntu met ‘sudo apt install bubblewrap’.',
+        'Elke opdracht vraagt om toestemming, omdat niets op deze computer opdrachten bij je inloggegevens vandaan houdt. Installeer het pakket ‘bubblewrap’ om dat te veranderen, op Debian en Ubuntu met ‘sudo apt install bubblewrap’.',
       forbidden:
-        'Elke opdracht vraagt om toestemming, omdat Ostrel van dit systeem opdrachten niet bij je inloggegevens vandaan mag houden. Laat de beheerder daarvoor gebruikersnaamruimten toestaan voor het programma ‘bwrap’.',
+        'Elke opdracht vraagt om toestemming, omdat Ostrel van dit systeem opdrachten niet bij je inloggegevens vandaan mag houden. Om dat te veranderen, moet de beheerder van het systeem ‘user namespaces’ toestaan voor het programma ‘bwrap’.',
     },
     always: {
       read_scope: '‘Altijd toestaan’ geldt voor het lezen van deze plekken, in elke chat.',
@@ -307,9 +307,9 @@ export const chats: Translation<typeof source> = {
       commands: '‘Altijd toestaan’ geldt voor deze opdrachten, wat ze ook raken, in elke chat: {commands}.',
       everyCommand: '‘Altijd toestaan’ geldt voor alle opdrachten, ook destructieve, in elke chat.',
       file_read:
-        '‘Altijd toestaan’ geldt voor het lezen van elk bestand waarvoor anders gevraagd zou worden, in elke chat.',
+        '‘Altijd toestaan’ geldt voor het lezen van elk bestand waarvoor anders toestemming wordt gevraagd, in elke chat.',
       file_change:
-        '‘Altijd toestaan’ geldt voor het wijzigen van elk bestand waarvoor anders gevraagd zou worden, in elke chat.',
+        '‘Altijd toestaan’ geldt voor het wijzigen van elk bestand waarvoor anders toestemming wordt gevraagd, in elke chat.',
       tool: '‘Altijd toestaan’ geldt voor elk gebruik van ‘{name}’, in elke chat.',
       reset: 'Je kunt het intrekken in de instellingen.',
     },
@@ -323,7 +323,7 @@ export const chats: Translation<typeof source> = {
     notAnswered: 'Niet beantwoord',
   },
   todos: {
-    label: 'Takenlijst',
+    label: 'To-dolijst',
     progress: '{done} van {count} klaar',
     pending: 'Niet begonnen',
     in_progress: 'Bezig',
@@ -354,10 +354,10 @@ export const chats: Translation<typeof source> = {
     permissions: 'Toestemmingen',
     agentPermissions: 'Wat agents altijd mogen',
     agentPermissionsText: 'Alles wat je altijd of voor een chat hebt toegestaan',
-    reset: 'Toestemmingen wissen',
-    resetTitle: 'De toestemmingen van de agents wissen?',
+    reset: 'Toestemmingen intrekken',
+    resetTitle: 'De toestemmingen van de agents intrekken?',
     resetText: 'Agents vragen dan weer om alles wat je altijd of voor een chat hebt toegestaan.',
-    resetAction: 'Wissen',
+    resetAction: 'Intrekken',
     resetDone: 'Agents vragen het voortaan weer.',
   },
   area: {
@@ -375,7 +375,7 @@ export const chats: Translation<typeof source> = {
   resources: {
     cards: 'de items op dit bord',
     members: 'de mensen van dit item',
-    comments: 'de opmerkingen bij deze taak',
+    comments: 'de reacties bij deze taak',
     days: 'de getoonde dagen',
     about: 'Vraag over ‘{title}’',
   },

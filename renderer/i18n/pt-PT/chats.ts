@@ -5,7 +5,7 @@ export const chats: Translation<typeof source> = {
   durationSeconds: '{seconds} s',
   durationLessThanSecond: 'menos de 1 s',
   durationMinutesSeconds: '{minutes} min {seconds} s',
-  tooManyWorkspaceFiles: 'Uma mensagem pode referir no máximo 64 ficheiros.',
+  tooManyWorkspaceFiles: 'Uma mensagem pode indicar no máximo 64 ficheiros.',
   title: 'Conversas',
   newChat: 'Nova conversa',
   untitled: 'Conversa sem título',
@@ -47,7 +47,7 @@ export const chats: Translation<typeof source> = {
   undo: 'Anular',
   deleteTitle: 'Eliminar esta conversa?',
   deleteText:
-    '«{title}» e as suas mensagens desaparecem para sempre. Os ficheiros criados pelo agente ficam.',
+    '«{title}» e todas as mensagens desaparecem para sempre. Os ficheiros criados pelo agente ficam.',
   deleteAction: 'Eliminar a conversa',
   older: 'Mostrar mensagens anteriores',
   olderFailed: 'Não foi possível ler as mensagens anteriores. Tentar de novo',
@@ -90,18 +90,18 @@ export const chats: Translation<typeof source> = {
     close: 'Fechar a pasta',
     closeTitle: 'Fechar «{name}»?',
     closeText:
-      'A pasta fica como está e as suas conversas passam para Geral. Escolha a pasta de novo para a reabrir.',
+      'A pasta fica como está e as conversas feitas nela passam para Geral. Escolha a pasta de novo para a reabrir.',
     missing: 'Não é possível aceder à pasta',
   },
   composer: {
     label: 'Caixa de mensagem',
     message: 'Mensagem',
-    placeholder: 'Pergunte ou entregue um trabalho',
+    placeholder: 'Faça uma pergunta ou um pedido',
     whileWorking: 'Acrescente algo enquanto o Ostrel trabalha',
     send: 'Enviar',
     queue: 'Pôr na fila',
     stop: 'Parar',
-    model: 'Modelo',
+    model: 'Modelo de IA',
     level: 'Nível de raciocínio',
     defaultLevel: 'Raciocínio habitual',
     folder: 'Pasta',
@@ -145,16 +145,16 @@ export const chats: Translation<typeof source> = {
     full: 'A fila leva {count} mensagens. Aguarde ou retire uma.',
   },
   limit: {
-    all: 'O limite de utilização semanal foi atingido. É reposto em {day}, às {time}.',
+    all: 'O limite de utilização semanal foi atingido. Reposição: {day}, às {time}.',
     model:
-      'O limite semanal deste modelo foi atingido. É reposto em {day}, às {time}. Outro modelo talvez ainda funcione.',
+      'O limite semanal deste modelo foi atingido. Reposição: {day}, às {time}. Outro modelo talvez ainda funcione.',
     continue: 'Continuar',
     continued: 'Retomado após o limite de utilização',
   },
   setup: {
     missing:
-      'A sua organização ainda não tem agentes configurados. Peça a um administrador que adicione um modelo.',
-    checkFailed: 'Não foi possível carregar os modelos. Verifique a ligação. Tudo o resto está pronto.',
+      'A sua organização ainda não tem agentes configurados. Peça a um administrador que adicione um modelo de IA.',
+    checkFailed: 'Não foi possível carregar os modelos de IA. Verifique a ligação. Tudo o resto está pronto.',
     engineDown: 'De momento, os agentes não estão em execução neste computador.',
     start: 'Iniciar de novo',
   },
@@ -171,7 +171,7 @@ export const chats: Translation<typeof source> = {
     output: 'Resultado',
     error: 'Erro',
     calls: 'Ferramentas usadas',
-    issues: 'Por fazer',
+    issues: 'Não concluído',
     failed: 'falhou',
     refused: 'recusado',
     skipped: 'ignorado',
@@ -208,14 +208,15 @@ export const chats: Translation<typeof source> = {
     connectorNotReady:
       'Este conector é novo e ainda não está pronto. Estará quando o trabalho em curso terminar. Envie então a mensagem de novo.',
     modelNotReady:
-      'Este modelo acabou de ser adicionado ou alterado e ainda não está pronto. Estará quando o trabalho em curso terminar. Envie então a mensagem de novo.',
+      'Este modelo de IA acabou de ser adicionado ou alterado e ainda não está pronto. Estará quando o trabalho em curso terminar. Envie então a mensagem de novo.',
     skillNotReady:
       'Uma competência desta mensagem é nova ou foi alterada e ainda não está neste computador. Envie a mensagem de novo dentro de momentos.',
     engineLocked:
       'Os modelos do seu próprio plano não se misturam com outros numa conversa. Para usar esse modelo, comece uma nova conversa.',
     planUnavailable:
       'Esta conversa usa o seu próprio plano, que não está pronto neste computador. Inicie sessão de novo nas definições ou comece uma nova conversa.',
-    planUnsupported: 'Esta conversa não pode voltar a essa mensagem. Volte à mensagem que iniciou essa vez.',
+    planUnsupported:
+      'Esta conversa não pode voltar a essa mensagem. Volte antes à mensagem que deu início à resposta.',
     folderMissing:
       'A pasta deste projeto não está neste computador. Associe-a na página Ficheiros do projeto.',
     folderGone: 'A pasta desta conversa não foi encontrada. Volte a pô-la onde estava ou trabalhe noutra.',
@@ -225,7 +226,8 @@ export const chats: Translation<typeof source> = {
     gone: 'Isto já não existe.',
     notAllowed: 'Não tem permissão para fazer isso aqui.',
     restarted: 'Os agentes reiniciaram nesse momento. Veja se ficou feito antes de tentar de novo.',
-    incompatible: 'Os agentes deste computador não correspondem a esta versão. Instale o Ostrel de novo.',
+    incompatible:
+      'O programa dos agentes está danificado ou não corresponde a esta versão. Instale o Ostrel de novo.',
     unavailable: 'De momento, os agentes não estão disponíveis. Tente de novo daqui a pouco.',
     unknown: 'Não resultou. Tente de novo.',
   },
@@ -265,9 +267,9 @@ export const chats: Translation<typeof source> = {
       'O que parece ser uma palavra-passe ou chave está oculto aqui. Se precisar de ver para decidir, recuse.',
     labels: {
       task: 'Tarefa',
-      output: 'Continua com',
+      output: 'Saída',
       reason: 'Motivo',
-      brief: 'Resumo',
+      brief: 'Finalidade',
       create: 'Criar',
       edit: 'Alterar',
       delete: 'Eliminar',
@@ -277,7 +279,7 @@ export const chats: Translation<typeof source> = {
       write: 'Novo conteúdo',
       patch: 'Alterações',
       before: 'Substituir',
-      everywhere: 'Substituir tudo',
+      everywhere: 'Substituir cada ocorrência de',
       after: 'Por',
       nothing: '(nada)',
     },
@@ -337,8 +339,8 @@ export const chats: Translation<typeof source> = {
     inlineUi: 'Cartões e formulários nas respostas',
     autoCleanup: 'Eliminar ficheiros temporários antigos',
     autoCleanupText: 'Remove ficheiros temporários após 90 dias sem uso',
-    models: 'Modelos',
-    modelsText: 'A sua organização escolhe os modelos. Em cada conversa escolhe um.',
+    models: 'Modelos de IA',
+    modelsText: 'A sua organização escolhe os modelos. Em cada conversa, pode usar um deles.',
     defaultModel: 'Predefinido',
     engine: 'Agentes neste computador',
     engineState: {
