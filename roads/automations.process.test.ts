@@ -73,7 +73,7 @@ afterAll(async () => {
 test('an agent sets up an automation with a check, and the member sees what she allows', SLOW, async () => {
   await chat.say(`watch notes with ${TITLE}`);
   expect(await chat.card()).toMatch(
-    /Run by\s+You\s+The check can read\s+Notes\n.*\s+The check can change\s+Nothing/,
+    /Runs for\s+You\s+The check can read\s+Notes\n.*\s+The check can change\s+Nothing/,
   );
   expect(await chat.card()).toMatch(
     /Schedule\s+Every hour[^]*once for all new items\s+If the check fails\s+Nothing/,
@@ -84,7 +84,7 @@ test('an agent sets up an automation with a check, and the member sees what she 
 
   await chat.say(`let Tomás run ${TITLE}`);
   await shows(mara, /Title\s+Read a new offer\s+Template\s+Read a new offer/);
-  expect(await chat.card()).toMatch(/Run by\s+Tomás Vidal\s+It runs only after their approval/);
+  expect(await chat.card()).toMatch(/Runs for\s+Tomás Vidal\s+It runs only after their approval/);
   await allow();
   expect(await chat.answer()).toContain('runs it from now on');
 });
