@@ -39,7 +39,7 @@ export class FeedHistory {
     if (this.#isCompared) return;
     this.#isCompared = true;
     if (await this.#isRewritten(signal)) {
-      // A record that changed just then stood nowhere.
+      // A record that changes while the pages are read can be missing from all of them.
       await sleep(DEFAULT_CACHE_REFRESH_LIMITS.secondLookMilliseconds, signal);
       if (await this.#isRewritten(signal)) throw new RemoteCacheFeedCursorExpiredError();
     }

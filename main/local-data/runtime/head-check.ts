@@ -51,13 +51,13 @@ async function askHead(
     const { status, headRevision, recheckAfterMs } = await checkFeedHead(scope, known, signal);
     if (headRevision < known.revision) return { status: 'behind', recheckAfterMs };
     if (status !== 'current') return { status: 'changed', recheckAfterMs };
-    if (Math.abs(now() - active.comparedAt) < COMPARISON_INTERVAL_MILLISECONDS)
-      return { status, recheckAfterMs };
-    // As many new changes as a restored cloud has lost look like none at all.
-    const trail = position.trail(generationId, known);
-    const isBehind = trail !== null && (await isRewritten(remote, scope, known, endOfTrail(trail), signal));
+    // A restored cloud with as many new changes as it has lost looks as if nothing had happened.
+    const isFresh = Math.abs(now() - active.comparedAt) < COMPARISON_INTERVAL_MILLISECONDS;
+    const trail = isFresh ? null : position.trail(generationId, known);
+    if (trail === null) return { status, recheckAfterMs };
+    const isLost = await isRewritten(remote, scope, known, endOfTrail(trail), signal);
     active.comparedAt = now();
-    return { status: isBehind ? 'behind' : status, recheckAfterMs };
+    return { status: isLost ? 'behind' : status, recheckAfterMs };
   }
   const snapshot = position.baseSnapshot(generationId);
   return snapshot === null ? null : ((await checkSnapshotHead?.(scope, snapshot, signal)) ?? null);
