@@ -23,7 +23,7 @@ Je kunt schrijven terwijl de agent werkt: je bericht komt in de wachtrij. {chats
   },
   tasks: {
     title: 'Taken voor mensen en agents',
-    text: `Een taak is één stuk werk met een eigenaar. Anders dan een chat laat ze de betrokkenen zien hoe ver ze is.
+    text: `Een taak is één stuk werk met een eigenaar. Anders dan bij een chat zien de betrokkenen hoe ver het werk is.
 
 1. Open {tasks.title} en kies {tasks.newTask}.
 2. Geef bij {tasks.doneBy} aan of jij of een agent het doet.
@@ -44,13 +44,13 @@ Staat {projects.settings.memory} aan onder {projects.settings.title}, dan onthou
   },
   workflows: {
     title: 'Workflows, Kaart en Monitor',
-    text: `Een workflow is een proces dat je herhaalt, zoals het aannemen van een leverancier. Elke leverancier is een item dat de fasen doorloopt, en elke fase heeft haar taken.
+    text: `Een workflow is een proces dat je herhaalt, zoals het toelaten van nieuwe leveranciers. Elke leverancier is een item dat de fasen doorloopt, en elke fase heeft eigen taken.
 
 - {navigation.map} toont alle workflows van het project, met het aantal items per fase.
 - {navigation.monitor} toont één workflow als bord. Open een kaart om de taken te zien, of kies {boards.moveTo} in het menu.
 - {workflows.title} somt op wat er loopt en hoe ver het is.
 
-De regel onderaan opent een chat over wat je ziet. Een item heeft ook een eigen chat: open het en kies {chats.area.item}.`,
+De balk onderaan opent een chat over wat je ziet. Een item heeft ook een eigen chat: open het en kies {chats.area.item}.`,
   },
   automations: {
     title: 'Automatiseringen',
@@ -59,7 +59,7 @@ De regel onderaan opent een chat over wat je ziet. Een item heeft ook een eigen 
 1. Open {projects.part.automations} en kies {automations.new}.
 2. Vul {automations.template} en {automations.schedule} in.
 
-Ze draait op de computer van een lid, dus Ostrel moet daar draaien. Stelt een collega er een in voor jouw computer, dan word je eerst gevraagd en zie je wat ze leest en wat ze mag wijzigen. Kon er een niet starten, dan staat die met de reden boven de lijst.`,
+Een automatisering draait op de computer van een lid, dus Ostrel moet daar open zijn. Stelt een collega er een in voor jouw computer, dan vraagt Ostrel eerst jouw goedkeuring en zie je wat de automatisering leest en mag wijzigen. Kon er een niet starten, dan staat die met de reden boven de lijst.`,
   },
   library: {
     title: 'Sjablonen en vaardigheden',
@@ -72,19 +72,19 @@ Ze draait op de computer van een lid, dus Ostrel moet daar draaien. Stelt een co
 Een sjabloon zegt wat er moet gebeuren; een vaardigheid zegt hoe. Kies {library.share} om iets van jou aan een collega aan te bieden. Wil je iets van een ander wijzigen, kies dan eerst {library.fork}.`,
   },
   connectors: {
-    title: 'Connectoren, e-mail en agenda',
+    title: 'Connectoren, mail en agenda',
     text: `Via een connector werken agents met een ander systeem van je organisatie. Een beheerder bepaalt welke je mag gebruiken.
 
 1. Open {shell.settings} en dan {connectors.title}.
 2. Kies {connectors.connect} en log in.
 
-Zijn je mailbox en agenda verbonden, dan vind je ze onder {navigation.email} en {navigation.calendar}. Typ nooit een wachtwoord in een chat: als een connector er een nodig heeft, vraagt Ostrel het in een eigen venster.`,
+Zijn je postvak en agenda verbonden, dan vind je ze onder {navigation.email} en {navigation.calendar}. Typ nooit een wachtwoord in een chat: als een connector er een nodig heeft, vraagt Ostrel het in een eigen venster.`,
   },
   safety: {
     title: 'Wat agents mogen',
-    text: `Een agent heeft nooit meer rechten dan jij. Je organisatie bepaalt wat hij zelf mag, waarvoor hij moet vragen en wat hij nooit mag.
+    text: `Een agent heeft nooit meer rechten dan jij. Je organisatie bepaalt wat hij zelf mag, waarvoor hij toestemming moet vragen en wat hij nooit mag.
 
-Als hij vraagt, toont een kaart boven het berichtvak precies wat er zou gebeuren. Lees die voor je antwoordt: één keer toestaan geldt alleen voor die actie.
+Als hij om toestemming vraagt, toont een kaart boven het berichtvak precies wat er zou gebeuren. Lees die voor je antwoordt: één keer toestaan geldt alleen voor die actie.
 
 Blijvende toestemmingen trek je in bij {shell.settings}, onder {chats.settings.permissions}. Agents kunnen zich vergissen, dus controleer wat belangrijk is voor je het doorgeeft.`,
   },

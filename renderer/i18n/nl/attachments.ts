@@ -16,5 +16,5 @@ export const attachments: Translation<typeof source> = {
   saveFailed: '‘{name}’ kon niet worden opgeslagen. Probeer het opnieuw.',
   showFailed: 'De afbeelding kon niet worden geladen. Probeer het opnieuw.',
   changed:
-    'Een bestand is veranderd sinds je het koos, of kan niet meer worden geladen. Verwijder het en kies het opnieuw.',
+    'Een bestand is gewijzigd sinds je het koos, of kan niet meer worden gelezen. Verwijder het en kies het opnieuw.',
 };

@@ -56,7 +56,7 @@ export const browser: Translation<typeof source> = {
     title: 'Inloggen bij {host}',
     text: 'Deze website vraagt om inloggegevens. Die gaan alleen naar de website; de agent ziet ze nooit.',
     insecure: 'De verbinding is niet versleuteld: anderen op het netwerk kunnen je wachtwoord meelezen.',
-    rejected: 'De website heeft die gegevens niet geaccepteerd. Probeer het opnieuw.',
+    rejected: 'De website heeft die inloggegevens niet geaccepteerd. Probeer het opnieuw.',
     username: 'Gebruikersnaam',
     domain: 'Mogelijk met je domein, zoals DOMEIN\\naam.',
     password: 'Wachtwoord',

@@ -2,7 +2,7 @@ import type { calendar as source } from '../en/calendar.ts';
 import type { Translation } from '../message.ts';
 
 export const calendar: Translation<typeof source> = {
-  connect: 'Koppel een agenda',
+  connect: 'Verbind een agenda',
   connectText: 'Bekijk en plan hier je afspraken van Google of Outlook.',
   failed: 'Je agenda kon niet worden geladen',
   refresh: 'Agenda bijwerken',
@@ -23,7 +23,7 @@ export const calendar: Translation<typeof source> = {
   deleteText: 'Dit kan niet ongedaan worden gemaakt en de gasten krijgen mogelijk bericht.',
   wholeSeries: 'Dit geldt voor de hele reeks.',
   oneOccurrence:
-    'Dit geldt alleen voor deze dag. De hele reeks wijzigt of beëindigt u in uw {service}-agenda.',
+    'Dit geldt alleen voor deze dag. De hele reeks wijzig of beëindig je in je {service}-agenda.',
   noTitle: 'Geen titel',
   allDay: 'Hele dag',
   more: { one: 'nog {count}', other: 'nog {count}' },

@@ -56,7 +56,7 @@ export const chats: Translation<typeof source> = {
   linkFailed: 'De link kon niet worden geopend.',
   working: 'is bezig',
   workingFor: 'is al {duration} bezig',
-  workedFor: 'werkte {duration}',
+  workedFor: 'was {duration} bezig',
   waitingForYou: 'wacht op jou',
   retrying: 'Het model gaf geen antwoord. Nieuwe poging loopt.',
   retryAttempt: 'Het model gaf geen antwoord. Poging {attempt} loopt.',

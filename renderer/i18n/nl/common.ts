@@ -22,9 +22,9 @@ export const common: Translation<typeof source> = {
   previousMonth: 'Vorige maand',
   panelWidth: 'Breedte van het paneel',
   nextMonth: 'Volgende maand',
-  notKept: 'Wat je hebt getypt gaat verloren als Ostrel herstart.',
+  notKept: 'Wat je hebt getypt, gaat verloren als Ostrel opnieuw start.',
   faults: {
-    offline: 'De dienst van Ostrel heeft niet geantwoord. Probeer het opnieuw: niets gebeurt dubbel.',
+    offline: 'De dienst van Ostrel heeft niet geantwoord. Probeer het opnieuw: er gebeurt niets dubbel.',
     auth_expired: 'Je sessie is verlopen. Log weer in en probeer het nog eens.',
     invalid_argument: 'Iets wat je hebt ingevuld, is niet geldig. Controleer het en probeer het opnieuw.',
     storage_full: 'Er is geen ruimte meer op de schijf. Maak ruimte vrij en probeer het opnieuw.',

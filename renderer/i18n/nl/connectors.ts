@@ -22,12 +22,12 @@ export const connectors: Translation<typeof source> = {
     available: 'Niet verbonden',
     authorizing: 'Bezig met inloggen',
     connected: 'Verbonden',
-    saved: 'Gegevens opgeslagen',
+    saved: 'Ingesteld',
     error: 'Inloggen nodig',
     unavailable: 'Niet beschikbaar',
   },
   remarks: {
-    ambiguous: 'Je hebt meerdere verbindingen die botsen. Vraag een beheerder er een te verwijderen.',
+    ambiguous: 'Je hebt meerdere verbindingen die botsen. Vraag een beheerder om er een te verwijderen.',
     pendingDisconnect: 'De verbinding eindigt zodra je organisatie haar wijzigingen publiceert.',
     authorizing: 'Rond het inloggen af in je browser.',
     shared: 'Gebruikt een gedeeld account van je organisatie.',
@@ -59,7 +59,7 @@ export const connectors: Translation<typeof source> = {
     title: '{name} verbinden',
     text: 'Een agent wil {name} met je account gebruiken en wacht tot je bent ingelogd.',
     againTitle: 'Opnieuw inloggen bij {name}',
-    againText: 'Je aanmelding bij {name} is verlopen. De agent gaat verder zodra je opnieuw bent ingelogd.',
+    againText: 'Je sessie bij {name} is verlopen. De agent gaat verder zodra je opnieuw bent ingelogd.',
     waiting: 'Rond het inloggen bij {name} af in je browser. Dit venster sluit vanzelf.',
     retry: 'Er is nog geen werkende verbinding. Log in via je browser om verder te gaan.',
     open: 'Inloggen',
@@ -78,7 +78,8 @@ export const connectors: Translation<typeof source> = {
     colon: 'Een gebruikersnaam mag geen dubbele punt bevatten.',
     token: 'Sleutel of token',
     notSaved:
-      'De inloggegevens konden niet op deze computer worden opgeslagen. Controleer of de sleutelbos ontgrendeld is en probeer het opnieuw.',
-    sharedRejected: '{name} heeft de gedeelde inloggegevens geweigerd. Vraag een beheerder ze te vernieuwen.',
+      'De inloggegevens konden niet op deze computer worden opgeslagen. Controleer of de sleutelhanger ontgrendeld is en probeer het opnieuw.',
+    sharedRejected:
+      '{name} heeft de gedeelde inloggegevens geweigerd. Vraag een beheerder om ze te vernieuwen.',
   },
 };

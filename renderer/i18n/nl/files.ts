@@ -19,9 +19,9 @@ export const files: Translation<typeof source> = {
   failed: 'De map kon niet worden gelezen',
   noMatches: 'Geen naam bevat ‘{query}’',
   searchFailed: 'De map kon niet worden doorzocht',
-  searchTruncated: 'Het zoeken is eerder gestopt. Er kan meer zijn.',
+  searchTruncated: 'Het zoeken is voortijdig gestopt. Er kan meer zijn.',
   openFolder: 'Map openen',
-  openOutside: 'Extern openen',
+  openOutside: 'In andere app openen',
   reveal: 'Tonen in map',
   copyPath: 'Pad kopiëren',
   pathCopied: 'Het pad is gekopieerd.',
@@ -72,10 +72,10 @@ export const files: Translation<typeof source> = {
       'Het verplaatsen is niet af. De originelen zijn ongewijzigd, en een nieuwe poging gaat verder waar het stopte.',
     done: '‘{name}’ is klaar',
     originals:
-      'De bestanden zijn gekopieerd. De originelen staan nog in ‘{name}’; je kunt ze bewaren of naar de prullenmand verplaatsen.',
+      'De bestanden zijn gekopieerd. De originelen staan nog in ‘{name}’; je kunt ze bewaren of naar de prullenbak verplaatsen.',
     forEverybody: 'In een gesynchroniseerde map verdwijnen ze dan ook voor de anderen in het project.',
     keep: 'Originelen bewaren',
-    trash: 'Naar de prullenmand',
+    trash: 'Naar de prullenbak',
   },
   fact: {
     saved: 'Opgeslagen in het geheugen van het project',
@@ -109,7 +109,7 @@ export const files: Translation<typeof source> = {
     notCopied: 'De bestanden konden niet worden gekopieerd. Er is niets gewijzigd. Probeer het opnieuw.',
     changedSinceCopy:
       'Sommige originelen zijn bewaard, omdat zij of hun kopieën sinds het verplaatsen zijn gewijzigd. Vergelijk de twee mappen.',
-    notTrashed: 'Sommige originelen konden niet naar de prullenmand worden verplaatst.',
+    notTrashed: 'Sommige originelen konden niet naar de prullenbak worden verplaatst.',
     unusable: 'Deze map kan niet worden gebruikt. Controleer of je erin mag schrijven, of kies een andere.',
     unreadable: 'Controleer of Ostrel hem mag lezen en probeer het opnieuw.',
   },

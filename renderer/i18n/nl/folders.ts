@@ -9,7 +9,7 @@ export const folders: Translation<typeof source> = {
   searchAgain: 'Opnieuw zoeken',
   linking: {
     title: '‘{name}’ koppelen',
-    searching: 'Zoeken in je gesynchroniseerde schijven en waar je collega’s de map bewaren…',
+    searching: 'Zoeken in je gesynchroniseerde cloudmappen en waar je collega’s de map bewaren…',
     found: '‘{folder}’ is op deze computer gevonden.',
     stepsRun:
       'Zodra de map gekoppeld is, draaien taken die collega’s aan je agent geven vanzelf op deze computer.',
@@ -47,7 +47,7 @@ export const folders: Translation<typeof source> = {
   },
   send: {
     title: 'De nieuwe eigenaar heeft ‘{name}’ nog niet',
-    text: 'De agent van de taak werkt in deze map. Deel de map in je schijf, zodat de taak op hun computer kan draaien.',
+    text: 'De agent van de taak werkt in deze map. Deel de map via je cloudopslag met de nieuwe eigenaar, zodat de taak op diens computer kan draaien.',
     action: 'Toch versturen',
   },
   refusals: {
@@ -81,7 +81,7 @@ export const folders: Translation<typeof source> = {
     title: 'Cloudkopieën',
     text: 'Ostrel houdt een eigen kopie bij van projectmappen die deze computer niet synchroniseert.',
     whole: 'Projecten volledig downloaden',
-    wholeText: 'Tot deze grootte. Bestanden van grotere projecten komen wanneer je ze opent.',
+    wholeText: 'Tot deze grootte. Bestanden van grotere projecten worden gedownload wanneer je ze opent.',
     never: 'Nooit',
     space: 'Ruimte voor alle kopieën',
     spaceText: 'Daarboven blijven de oudste ongewijzigde bestanden alleen in de cloud.',

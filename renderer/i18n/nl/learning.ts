@@ -5,7 +5,7 @@ export const learning: Translation<typeof source> = {
   title: 'Leren',
   topics: 'Onderwerpen',
   guide: 'Gids',
-  ask: 'Vraag de gids',
+  ask: 'Vraag het aan de gids',
   empty: 'De gids legt Ostrel uit. Hij kan je werk niet zien of wijzigen.',
   restart: 'Opnieuw beginnen',
   unreachable: 'De gids is niet bereikbaar. Controleer je verbinding en vraag het opnieuw.',

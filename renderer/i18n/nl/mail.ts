@@ -2,12 +2,12 @@ import type { mail as source } from '../en/mail.ts';
 import type { Translation } from '../message.ts';
 
 export const mail: Translation<typeof source> = {
-  connect: 'Koppel een postvak',
+  connect: 'Verbind een postvak',
   connectText: 'Lees en schrijf hier je mail van Gmail of Outlook.',
   blocked: 'Lezen is niet toegestaan',
   blockedText:
     'Bij de tools van deze connector staat lezen op ‘Vragen’ of ‘Blokkeren’. Zet het op ‘Toestaan’ om deze pagina te gebruiken.',
-  expiredText: 'Je aanmelding daar is verlopen.',
+  expiredText: 'Je sessie daar is verlopen.',
   openConnectors: 'Connectoren openen',
   failed: 'Je mail kon niet worden geladen',
   readFailed: 'Dit gesprek kon niet worden geladen',
@@ -78,7 +78,7 @@ export const mail: Translation<typeof source> = {
   bcc: 'Bcc',
   copies: 'Cc, Bcc',
   subject: 'Onderwerp',
-  text: 'Tekst van de e-mail',
+  text: 'Tekst van de mail',
   remove: '{name} verwijderen',
   attach: 'Bestanden bijvoegen',
   format: {
@@ -90,13 +90,13 @@ export const mail: Translation<typeof source> = {
     add: 'Link toevoegen',
   },
   send: 'Verzenden',
-  sendMail: 'E-mail verzenden',
+  sendMail: 'Mail verzenden',
   sent: 'Je mail is verzonden.',
   later: 'Later verzenden',
   notLater: 'Tijd verwijderen',
   schedule: 'Plannen',
   sendAt: 'Verzenden op',
-  sendAtNote: 'Ostrel moet dan actief zijn, anders gaat de mail bij de volgende start weg.',
+  sendAtNote: 'Is Ostrel dan gesloten, dan wordt de mail verzonden zodra je Ostrel weer opent.',
   saveDraft: 'Opslaan in Concepten',
   draftSaved: 'Opgeslagen in Concepten.',
   continue: 'Verder schrijven',
@@ -115,7 +115,7 @@ export const mail: Translation<typeof source> = {
   replaceTitle: 'De begonnen mail weggooien?',
   replaceText: 'Onder ‘Nieuwe mail’ wacht een niet-verzonden mail. Deze zou die vervangen.',
   problems: {
-    address: '‘{text}’ is geen mailadres.',
+    address: '‘{text}’ is geen e-mailadres.',
     noRecipient: 'Voeg minstens één ontvanger toe.',
     tooMany: 'Dat zijn te veel personen of bestanden tegelijk.',
     time: 'Kies een tijd in de toekomst.',
@@ -129,7 +129,7 @@ export const mail: Translation<typeof source> = {
     failed: 'Vraagt je aandacht',
     failedCount: { one: '{count} vraagt je aandacht', other: '{count} vragen je aandacht' },
     notice: 'Geplande mail ‘{subject}’: {reason}',
-    not_connected: 'Niet verzonden: het postvak was niet gekoppeld.',
+    not_connected: 'Niet verzonden: het postvak was niet verbonden.',
     blocked: 'Niet verzonden: verzenden is geblokkeerd in je connectorinstellingen.',
     unsupported: 'Niet verzonden: deze connector kan geen mail verzenden.',
     rejected: 'Niet verzonden: de mail is geweigerd of een bijlage was onleesbaar.',
@@ -137,7 +137,7 @@ export const mail: Translation<typeof source> = {
   },
   faults: {
     offline: 'Er was geen verbinding. Probeer het opnieuw als je weer online bent.',
-    notConnected: 'Dit account is niet gekoppeld. Koppel het opnieuw in de instellingen.',
+    notConnected: 'Dit account is niet verbonden. Verbind het opnieuw in de instellingen.',
     blocked: 'Deze actie is geblokkeerd in je connectorinstellingen.',
     unsupported: 'Deze connector kan dat niet.',
     gone: 'Dit bestaat niet meer.',

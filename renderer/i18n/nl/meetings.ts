@@ -64,14 +64,14 @@ export const meetings: Translation<typeof source> = {
     system_audio_unsupported:
       'Deze computer kan alleen de microfoon opnemen. Sta dat toe in de systeeminstellingen.',
     transcription_model_missing: 'Download eerst het spraakmodel in de instellingen.',
-    no_video_link: 'Deze afspraak heeft geen videolink. Neem hem op via Vergaderingen.',
+    no_video_link: 'Deze afspraak heeft geen videolink. Start de opname via Vergaderingen.',
     capture_failed: 'De opname is niet gestart. Controleer of er een microfoon is aangesloten.',
-    event_not_found: 'Deze afspraak bestaat niet meer of ligt meer dan een dag van nu.',
+    event_not_found: 'Deze afspraak bestaat niet meer of is pas over meer dan een dag.',
     broken_off:
-      'De opname is vanzelf gestopt; wat is opgenomen, blijft bewaard. Start een nieuwe als de vergadering doorgaat.',
+      'De opname is vanzelf gestopt; wat is opgenomen, blijft bewaard. Start een nieuwe als de vergadering nog bezig is.',
   },
   settings: {
-    text: 'Vergaderingen worden op deze computer opgenomen en uitgeschreven. Het geluid wordt gewist zodra het transcript is bewaard.',
+    text: 'Vergaderingen worden op deze computer opgenomen en uitgeschreven. Het geluid wordt verwijderd zodra het transcript is opgeslagen.',
     reminder: 'Herinnering',
     reminderText: 'Voordat een vergadering begint',
     off: 'Uit',
@@ -80,14 +80,14 @@ export const meetings: Translation<typeof source> = {
     microphone: 'Microfoon',
     systemMicrophone: 'Keuze van het systeem',
     keep: 'Transcripten bewaren',
-    keepText: 'Oudere worden gewist',
+    keepText: 'Oudere worden verwijderd',
     storage: 'Op deze computer',
     stored: {
       one: '{count} vergadering, {size}',
       other: '{count} vergaderingen, {size}',
     },
-    deleteAll: 'Alles wissen',
-    deleteTitle: 'Al je vergaderingen wissen?',
+    deleteAll: 'Alles verwijderen',
+    deleteTitle: 'Al je vergaderingen verwijderen?',
     deleteText:
       'De transcripten zijn niet terug te halen. Samenvattingen blijven, net als vergaderingen die nog niet zijn uitgeschreven.',
   },

@@ -3,7 +3,7 @@ import type { Translation } from '../message.ts';
 
 export const navigation: Translation<typeof source> = {
   monitor: 'Monitor',
-  email: 'E-mail',
+  email: 'Mail',
   calendar: 'Agenda',
   map: 'Kaart',
 };

@@ -10,8 +10,8 @@ export const pending: Translation<typeof source> = {
     turns: 'Jouw beurt',
     shares: 'Met jou gedeeld',
   },
-  empty: 'Niets wacht op jou',
-  emptyText: 'Vragen, beoordelingen en goedkeuringen komen hier.',
+  empty: 'Er wacht niets op je',
+  emptyText: 'Vragen, beoordelingen en goedkeuringen komen hier te staan.',
   allTasks: 'Alle taken bekijken',
   showEach: 'Alle tonen',
 };

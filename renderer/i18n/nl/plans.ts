@@ -3,7 +3,7 @@ import type { Translation } from '../message.ts';
 
 export const plans: Translation<typeof source> = {
   title: 'AI-abonnementen',
-  text: 'Gebruik je eigen abonnement voor chats en taken. Ostrel downloadt het programma van de aanbieder en jij logt daar in. Die aanmelding blijft op deze computer en wordt voor niemand anders gebruikt.',
+  text: 'Gebruik je eigen abonnement voor chats en taken. Ostrel downloadt het programma van de aanbieder en jij logt daar in. Je inloggegevens blijven op deze computer en worden voor niemand anders gebruikt.',
   brief: 'Gebruik je eigen abonnement',
   briefText:
     'Chats en taken kunnen je eigen abonnement gebruiken. Je kunt dit ook later in de instellingen regelen.',
@@ -48,7 +48,7 @@ export const plans: Translation<typeof source> = {
   removal: {
     action: 'Verwijderen',
     title: 'Het programma voor {name} verwijderen?',
-    text: 'Chats en taken met dit abonnement werken op deze computer pas weer na een nieuwe download. Je chats en je aanmelding blijven bewaard.',
+    text: 'Chats en taken met dit abonnement werken op deze computer pas weer na een nieuwe download. Je chats blijven bewaard en je blijft ingelogd.',
     inUse:
       'Het programma kon niet worden verwijderd. Als een chat of taak het gebruikt, probeer het daarna opnieuw.',
   },
@@ -92,12 +92,12 @@ export const plans: Translation<typeof source> = {
     stopped: 'Het programma van je abonnement is onverwacht gestopt. Probeer het opnieuw.',
     conversationMissing: 'Het programma van je abonnement kon dit gesprek niet vinden. Probeer het opnieuw.',
     toolsNotReady:
-      'De tools van Ostrel waren niet klaar, dus deze onbewaakte uitvoering is niet gestart. Probeer het zo opnieuw.',
+      'De tools van Ostrel waren niet klaar, dus deze automatische uitvoering is niet gestart. Probeer het zo opnieuw.',
     notSaved:
       'Dit antwoord kon niet op deze computer worden opgeslagen. Controleer de vrije ruimte en probeer het opnieuw.',
   },
   limit: {
-    'five-hour': 'Je {name}-abonnement nadert de limiet voor vijf uur.',
+    'five-hour': 'Je {name}-abonnement nadert de vijfuurslimiet.',
     weekly: 'Je {name}-abonnement nadert de weeklimiet.',
     general: 'Je {name}-abonnement nadert de limiet.',
     used: '{percent}% is gebruikt.',

@@ -6,9 +6,9 @@ export const previews: Translation<typeof source> = {
   reload: 'Opnieuw laden',
   stale: '{reason}. Dit is de laatst geziene versie.',
   empty: 'Dit bestand is leeg',
-  truncated: 'Alleen een deel wordt getoond. Open het bestand extern om alles te zien.',
+  truncated: 'Alleen een deel wordt getoond. Open het bestand in een andere app om alles te zien.',
   notOpened:
-    'Het bestand kon niet extern worden geopend. Apps en scripts worden nooit geopend; probeer ‘Tonen in map’.',
+    'Het bestand kon niet in een andere app worden geopend. Ostrel opent nooit apps en scripts; probeer ‘Tonen in map’.',
   embeddedOmitted: '(ingesloten media, niet getoond)',
   embeddedTruncated: '(alleen een deel van de tabel)',
   sheets: 'Bladen',
@@ -41,9 +41,9 @@ export const previews: Translation<typeof source> = {
   },
   page: {
     enter: 'Naar het document; met Escape terug',
-    incomplete: 'Iets waarnaar deze pagina verwijst ontbreekt of is geblokkeerd.',
+    incomplete: 'Iets waarnaar deze pagina verwijst, ontbreekt of is geblokkeerd.',
     media: 'Een video of geluid op deze pagina kan niet worden afgespeeld.',
-    unresponsive: 'De pagina reageert niet. Je kunt wachten of haar sluiten.',
+    unresponsive: 'De pagina reageert niet. Je kunt wachten of de pagina sluiten.',
     crashed: 'Het voorbeeld werkt niet meer',
   },
   zoom: {

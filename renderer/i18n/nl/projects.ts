@@ -37,7 +37,7 @@ export const projects: Translation<typeof source> = {
     empty: 'Zet een workflow op de kaart',
     emptyForOthers: 'Er staat nog niets op de kaart',
     emptyText: 'Dan ziet iedereen hoe ver het werk is.',
-    onlyManagers: 'De beheerders van dit project kiezen wat de kaart toont.',
+    onlyManagers: 'De projectbeheerders kiezen wat de kaart toont.',
     failed: 'De kaart kon niet worden geladen',
     hidden: {
       one: '{count} workflow op deze kaart is niet met je gedeeld.',
@@ -54,25 +54,25 @@ export const projects: Translation<typeof source> = {
     icon: 'Pictogram',
     brief: 'Waar het project voor is',
     discard: 'Wijzigingen weggooien',
-    onlyManagers: 'Alleen de beheerders van dit project kunnen dit wijzigen.',
+    onlyManagers: 'Alleen de projectbeheerders kunnen dit wijzigen.',
     memory: 'Geheugen',
     memoryText: 'Agents onthouden wat ze in dit project leren.',
     forget: 'Geheugen uitzetten?',
     forgetText: 'Wat agents in dit project hebben geleerd, wordt verwijderd en komt niet terug.',
     forgetNow: 'Uitzetten en verwijderen',
     leaveText: 'Je ziet de taken, workflows en mensen niet meer.',
-    archiveText: 'Bergt het project voor iedereen op.',
+    archiveText: 'Archiveert het project voor iedereen.',
     privateText: 'Het bevat het werk dat alleen van jou is. Kies een ander project om het te wijzigen.',
   },
   archive: {
     title: 'Project archiveren',
     question: '‘{name}’ archiveren?',
     tasks: {
-      one: 'Er is {count} open taak, die mee wordt opgeborgen.',
-      other: 'Er zijn {count} open taken, die mee worden opgeborgen.',
+      one: 'Er is {count} open taak; die wordt ook gearchiveerd.',
+      other: 'Er zijn {count} open taken; die worden ook gearchiveerd.',
     },
     final: 'Een gearchiveerd project kan niet worden teruggehaald.',
-    automations: 'De automatiseringen stoppen.',
+    automations: 'De automatiseringen van het project stoppen.',
     templates: {
       one: '{count} workflowsjabloon hoort erbij:',
       other: '{count} workflowsjablonen horen erbij:',
@@ -82,9 +82,9 @@ export const projects: Translation<typeof source> = {
   },
   faults: {
     conflict: 'Iemand anders heeft het project net gewijzigd. Bekijk het en probeer het opnieuw.',
-    forbidden: 'Alleen de beheerders van dit project kunnen dit.',
+    forbidden: 'Alleen de projectbeheerders kunnen dit.',
     not_found: 'Dit project is er niet meer.',
     failed_precondition:
-      'Een project heeft minstens één beheerder nodig. Maak eerst iemand anders beheerder.',
+      'Een project heeft minstens één projectbeheerder nodig. Geef eerst iemand anders die rol.',
   },
 };

@@ -6,7 +6,7 @@ export const settings: Translation<typeof source> = {
   look: 'Uiterlijk en geluid',
   language: 'Taal',
   languageText: 'De taal van dit venster op deze computer.',
-  theme: 'Kleuren',
+  theme: 'Palet',
   themes: {
     ostrel: 'Ostrel',
     light: 'Licht',

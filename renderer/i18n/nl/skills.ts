@@ -4,17 +4,18 @@ import type { Translation } from '../message.ts';
 export const skills: Translation<typeof source> = {
   new: 'Nieuwe vaardigheid',
   import: 'Map of ZIP-bestand importeren…',
-  imported: '‘{title}’ staat in je bibliotheek',
-  importedUnseen: 'De vaardigheid staat in je bibliotheek',
+  imported: '‘{title}’ staat in je Bibliotheek',
+  importedUnseen: 'De vaardigheid staat in je Bibliotheek',
   importFailed: 'De vaardigheid is niet geïmporteerd',
   importing: 'Vaardigheid wordt geïmporteerd…',
   chooseAgain: 'Opnieuw kiezen',
-  deleteText: 'Agents kunnen hem niet meer laden, ook niet bij wie je hem gedeeld hebt.',
+  deleteText:
+    'Agents kunnen deze vaardigheid niet meer gebruiken, ook niet bij mensen met wie je die hebt gedeeld.',
   form: {
     name: 'Naam',
     nameNote: 'Kleine letters, cijfers en koppeltekens, zoals prijs-lijst',
     nameTaken: 'Je hebt al een vaardigheid met deze naam. Een andere naam is makkelijker te onderscheiden.',
-    description: 'Wanneer moet een agent hem gebruiken?',
+    description: 'Wanneer moet een agent deze vaardigheid gebruiken?',
     instructions: 'Instructies',
   },
   find: {
@@ -32,12 +33,12 @@ export const skills: Translation<typeof source> = {
     files: 'Bestanden',
     loadFailed: 'De bestanden van de vaardigheid konden niet worden geladen',
     notText: 'Dit bestand is te groot om te tonen of is geen tekst.',
-    readOnly: 'Je kunt deze vaardigheid lezen. Maak een eigen kopie om hem te wijzigen.',
+    readOnly: 'Je kunt deze vaardigheid lezen. Maak een eigen kopie om iets te wijzigen.',
     publish: 'Dit bestand publiceren',
-    published: 'Gepubliceerd. Agents gebruiken hem vanaf het volgende bericht.',
+    published: 'Gepubliceerd. Agents gebruiken dit vanaf hun volgende bericht.',
     unpublished: 'Nog niet gepubliceerd',
-    discard: 'Wijzigingen verwerpen',
-    discardTitle: 'Je wijzigingen in {path} verwerpen?',
+    discard: 'Wijzigingen weggooien',
+    discardTitle: 'Je wijzigingen in {path} weggooien?',
     discardText: 'Het bestand krijgt zijn gepubliceerde tekst terug.',
     overtaken:
       'Dit bestand is elders gewijzigd terwijl je schreef. De nieuwere versie staat hieronder; publiceren vervangt die door jouw tekst.',
@@ -46,12 +47,11 @@ export const skills: Translation<typeof source> = {
   },
   picker: {
     button: 'Een vaardigheid gebruiken',
-    none: 'Je hebt nog geen vaardigheden. Voeg ze toe in de bibliotheek.',
+    none: 'Je hebt nog geen vaardigheden. Voeg ze toe in de Bibliotheek.',
     unavailable: 'Je vaardigheden zijn op dit moment niet beschikbaar.',
   },
   refusals: {
-    tooLarge:
-      'Deze vaardigheid is te groot. Hij mag tot 500 bestanden en mappen en in totaal 25 MB bevatten.',
+    tooLarge: 'Deze vaardigheid is te groot. Het maximum is 500 bestanden en mappen, en in totaal 25 MB.',
     zipLayout:
       'Het ZIP-bestand moet precies één map met dezelfde naam bevatten, met daarin de bestanden van de vaardigheid.',
     zipUnreadable:
@@ -61,7 +61,7 @@ export const skills: Translation<typeof source> = {
     linkedFolder: 'Deze map of dit ZIP-bestand staat achter een koppeling. Kies het op de echte plek.',
     readFailed:
       'De bestanden van de vaardigheid zijn onvolledig of tijdens het lezen gewijzigd. Probeer het opnieuw.',
-    invalid: 'Dit is geen geldig vaardighedenpakket.',
+    invalid: 'Dit is geen geldige vaardigheid.',
     selection: 'Kies één .zip-bestand of één map van een vaardigheid.',
     searchAgain: 'Zoek opnieuw naar vaardigheden voordat je deze toevoegt.',
     noSkillFile: 'De vaardigheid heeft op het hoogste niveau een bestand met de naam SKILL.md nodig.',

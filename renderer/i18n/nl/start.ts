@@ -7,5 +7,5 @@ export const start: Translation<typeof source> = {
   slow: 'Je projecten en chats worden nog geopend. De eerste keer duurt iets langer.',
   failed: 'Ostrel kon niet starten',
   failedText:
-    'Sluit Ostrel af via het systeemvak en open het opnieuw. Je werk staat veilig op deze computer.',
+    'Sluit Ostrel af via het pictogram naast de klok en open het opnieuw. Je werk staat veilig op deze computer.',
 };

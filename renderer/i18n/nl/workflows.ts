@@ -43,9 +43,9 @@ export const workflows: Translation<typeof source> = {
   you: 'jij',
   roleOf: 'Rol van {name}',
   roles: {
-    manager: 'Beheerder',
+    manager: 'Workflowbeheerder',
     editor: 'Bewerker',
-    collaborator: 'Medewerker',
+    collaborator: 'Bijdrager',
     viewer: 'Kijker',
   },
   addMember: 'Iemand toevoegen',
