@@ -6,7 +6,7 @@ export const articles: Articles = {
     text: `Dans Ostrel, vous planifiez le travail avec vos collègues et en confiez une partie à des agents. La navigation a trois groupes : ce qui est à vous, le projet en cours et votre organisation.
 
 - {shell.home} montre les réunions du jour et ce qui arrive à échéance.
-- {shell.pending} rassemble ce qui vous attend : questions, approbations, relectures et échecs. Le nombre en jaune dit combien.
+- {shell.pending} rassemble ce qui vous attend : questions, approbations, évaluations et échecs. Le nombre en jaune dit combien.
 - {shell.settings} et {shell.signOut} sont dans le menu sous votre nom.
 
 Quand vous fermez la fenêtre, Ostrel reste actif et les agents continuent. Si la connexion tombe, vous voyez ce qui a été enregistré en dernier.`,
@@ -26,10 +26,10 @@ Vous pouvez écrire pendant que l’agent travaille : votre message attend dans 
     text: `Une tâche est un travail dont quelqu’un est responsable. Contrairement à une discussion, elle montre aux personnes concernées où elle en est.
 
 1. Ouvrez {tasks.title} et choisissez {tasks.newTask}.
-2. Sous {tasks.doneBy}, indiquez si c’est vous ou un agent.
+2. Sous {tasks.doneBy}, indiquez qui la fait : vous ou un agent.
 3. Donnez à l’agent des {tasks.instructions} comme à un nouveau collègue.
 
-Un agent travaille sur l’ordinateur du responsable, tant qu’Ostrel y est actif. S’il a une question ou si son résultat doit être relu, la tâche apparaît sous {shell.pending}.`,
+Un agent travaille sur l’ordinateur du responsable, tant qu’Ostrel y est actif. S’il a une question ou si son résultat doit être évalué, la tâche apparaît sous {shell.pending}.`,
   },
   projects: {
     title: 'Projets, rôles et mémoire',
@@ -59,7 +59,7 @@ La ligne en bas ouvre une discussion sur ce que vous voyez. Un élément a aussi
 1. Ouvrez {projects.part.automations} et choisissez {automations.new}.
 2. Renseignez {automations.template} et {automations.schedule}.
 
-Elle s’exécute sur l’ordinateur d’un membre : Ostrel doit donc y être actif. Si un collègue en crée une pour votre ordinateur, votre accord est demandé et vous voyez ce qu’elle lit et ce qu’elle peut modifier. Celle qui n’a pas pu démarrer s’affiche au-dessus de la liste, avec la raison.`,
+Elle s’exécute sur l’ordinateur d’un membre : Ostrel doit donc y être actif. Si un collègue en crée une pour votre ordinateur, votre approbation est d’abord demandée et vous voyez ce qu’elle lit et ce qu’elle peut modifier. Celle qui n’a pas pu démarrer s’affiche au-dessus de la liste, avec la raison.`,
   },
   library: {
     title: 'Modèles et compétences',
@@ -78,7 +78,7 @@ Un modèle dit quoi faire ; une compétence dit comment. Choisissez {library.sha
 1. Ouvrez {shell.settings}, puis {connectors.title}.
 2. Choisissez {connectors.connect} et identifiez-vous.
 
-Une fois votre boîte et votre calendrier connectés, vous les trouvez sous {navigation.email} et {navigation.calendar}. Ne tapez jamais de mot de passe dans une discussion : si un connecteur en a besoin, Ostrel le demande dans une fenêtre à part.`,
+Une fois votre messagerie et votre calendrier connectés, vous les trouvez sous {navigation.email} et {navigation.calendar}. Ne tapez jamais de mot de passe dans une discussion : si un connecteur en a besoin, Ostrel le demande dans une fenêtre à part.`,
   },
   safety: {
     title: 'Ce que les agents peuvent faire',

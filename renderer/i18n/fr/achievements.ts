@@ -3,7 +3,7 @@ import type { Translation } from '../message.ts';
 
 export const achievements: Translation<typeof source> = {
   title: 'Succès',
-  summary: '{unlocked} sur {count} débloqués, {points} points',
+  summary: 'Débloqués : {unlocked} sur {count}, points : {points}',
   filter: 'Afficher',
   filters: { all: 'Tous', unlocked: 'Débloqués', locked: 'À venir' },
   none: { unlocked: 'Rien n’est encore débloqué', locked: 'Tout est débloqué' },

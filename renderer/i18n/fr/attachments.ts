@@ -4,9 +4,9 @@ import type { Translation } from '../message.ts';
 export const attachments: Translation<typeof source> = {
   attach: 'Joindre des fichiers',
   remove: 'Retirer {name}',
-  adding: 'Ajout de {name}',
+  adding: 'Ajout : {name}',
   save: 'Enregistrer {name}',
-  saving: 'Enregistrement de {name}',
+  saving: 'Enregistrement : {name}',
   saved: '« {name} » a été enregistré.',
   open: 'Afficher {name}',
   loading: 'Chargement de l’image',

@@ -48,7 +48,7 @@ export const automations: Translation<typeof source> = {
   },
   outcomes: {
     nothing_new: 'rien de nouveau',
-    created: 'a lancé du travail',
+    created: 'du travail a été lancé',
     failed: 'la vérification a échoué',
     ran_anyway: 'la vérification a échoué, l’exécution a eu lieu quand même',
   },
@@ -60,7 +60,7 @@ export const automations: Translation<typeof source> = {
   },
   reasons: {
     access:
-      'Vous ne pouvez plus lancer ce travail. Adressez-vous à un responsable du projet, puis réessayez.',
+      'Vous ne pouvez plus lancer ce travail. Adressez-vous à un gestionnaire du projet, puis réessayez.',
     template: 'Son modèle n’est plus disponible.',
     snapshot: 'Son modèle a changé depuis. La prochaine exécution utilise le nouveau.',
     invalid: 'L’automatisation a été modifiée ou désactivée avant l’arrivée de cette exécution.',
@@ -95,14 +95,14 @@ export const automations: Translation<typeof source> = {
     zone: 'Fuseau horaire',
     zoneUnknown: 'Choisissez un fuseau dans la liste, comme Europe/Paris.',
     nextRuns: 'Prochaines exécutions, à votre heure',
-    never: 'Ce jour n’arrive jamais : elle ne s’exécuterait pas.',
+    never: 'Ce jour n’arrive jamais : elle ne s’exécuterait donc jamais.',
     note: 'Elle s’exécute tant qu’Ostrel est ouvert sur l’ordinateur de cette personne.',
     checkNote: 'Pour ne la lancer qu’en cas de nouveauté, demandez à un agent d’ajouter une vérification.',
   },
   runner: {
     title: 'Choisir pour qui elle s’exécute',
     text: 'Elle s’exécute sur l’ordinateur de cette personne, avec ses connecteurs. Un collègue peut devoir l’approuver d’abord.',
-    asked: 'Elle ne s’exécute qu’après leur approbation.',
+    asked: 'Elle ne s’exécute qu’une fois approuvée par la personne concernée.',
   },
   card: {
     noCheck: 'Est supprimée',
@@ -110,7 +110,7 @@ export const automations: Translation<typeof source> = {
     skip: 'Rien ne démarre',
     run: 'Elle démarre quand même',
     startFrom: 'Ignore les éléments avant',
-    lookback: 'Jours à remonter',
+    lookback: 'Jours précédents à vérifier',
     script: 'Script de la vérification',
     due: 'Délai',
     days: {
@@ -144,7 +144,7 @@ export const automations: Translation<typeof source> = {
     row: {
       waitingYou: 'Attend votre approbation',
       declinedYou: 'Vous avez refusé',
-      waitingOne: 'Attend l’approbation de {name}',
+      waitingOne: '{name} doit encore approuver',
       waitingMany: {
         one: 'Attend l’approbation de {count} personne',
         other: 'Attend l’approbation de {count} personnes',

@@ -24,7 +24,7 @@ export const calendar: Translation<typeof source> = {
   deleteText: 'Cette action est définitive et les invités pourront en être informés.',
   wholeSeries: 'Cela concerne toute la série.',
   oneOccurrence:
-    'Cela ne concerne que ce jour. La série entière se modifie ou s’arrête dans votre agenda {service}.',
+    'Cela ne concerne que ce jour. La série entière se modifie ou s’arrête dans votre calendrier {service}.',
   noTitle: 'Sans titre',
   allDay: 'Journée',
   more: { one: '{count} de plus', other: '{count} de plus' },

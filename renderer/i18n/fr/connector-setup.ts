@@ -52,7 +52,7 @@ export const connectorSetup: Translation<typeof source> = {
   leaveTitle: 'Quitter la configuration ?',
   leaveText: 'Vos saisies et vos choix ne sont pas conservés.',
   leave: 'Quitter',
-  updateTitle: 'Jeux de données de {name}',
+  updateTitle: 'Jeux de données : {name}',
   updateText:
     'Votre choix remplace aussitôt l’actuel, pour tous les membres. Jeux de données choisis : {count}',
   update: 'Mettre à jour',

@@ -42,7 +42,7 @@ export const connectors: Translation<typeof source> = {
   },
   tools: {
     open: 'Outils',
-    title: 'Outils de {name}',
+    title: 'Outils : {name}',
     text: 'Choisissez ce que les agents peuvent faire sur cet ordinateur sans vous demander.',
     allow: 'Autoriser',
     ask: 'Demander',

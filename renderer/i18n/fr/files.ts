@@ -21,7 +21,7 @@ export const files: Translation<typeof source> = {
   searchFailed: 'La recherche dans le dossier a échoué',
   searchTruncated: 'La recherche s’est arrêtée avant la fin. Il peut y avoir d’autres résultats.',
   openFolder: 'Ouvrir le dossier',
-  openOutside: 'Ouvrir dans une autre app',
+  openOutside: 'Ouvrir dans une autre application',
   reveal: 'Afficher dans le dossier',
   copyPath: 'Copier le chemin',
   pathCopied: 'Le chemin est copié.',
@@ -40,7 +40,7 @@ export const files: Translation<typeof source> = {
     title: 'Nouveau projet',
     action: 'Créer le projet',
     folderNote:
-      'Les discussions et les tâches du projet travaillent dans ce dossier. Pour travailler à plusieurs sur les mêmes fichiers, choisissez-en un dans un lecteur partagé.',
+      'Les discussions et les tâches du projet travaillent dans ce dossier. Pour travailler à plusieurs sur les mêmes fichiers, choisissez-en un dans un espace en ligne que vous partagez.',
   },
   move: {
     title: 'Déplacer vers un nouveau projet',
@@ -94,7 +94,7 @@ export const files: Translation<typeof source> = {
     holdsPrivate:
       'Ce dossier contient votre dossier privé et ne peut donc pas être celui d’un projet partagé. Choisissez-en un autre.',
     isCopy:
-      'La copie d’un dossier cloud faite par Ostrel ne peut pas être celui d’un projet. Choisissez le dossier lui-même.',
+      'Une copie de dossier cloud créée par Ostrel ne peut pas servir de dossier de projet. Choisissez le dossier d’origine.',
     taken: 'Ce dossier est déjà celui d’un autre projet. Choisissez-en un autre.',
     gone: 'Cet élément n’est plus dans le dossier du projet.',
     outside: 'Cet élément pointe hors du dossier du projet.',

@@ -9,7 +9,7 @@ export const folders: Translation<typeof source> = {
   searchAgain: 'Relancer la recherche',
   linking: {
     title: 'Lier « {name} »',
-    searching: 'Recherche dans vos lecteurs synchronisés et là où vos collègues le rangent…',
+    searching: 'Recherche dans vos dossiers synchronisés et là où vos collègues le rangent…',
     found: '« {folder} » a été trouvé sur cet ordinateur.',
     stepsRun:
       'Une fois lié, les tâches que des collègues confient à votre agent s’exécutent d’elles-mêmes sur cet ordinateur.',
@@ -47,7 +47,7 @@ export const folders: Translation<typeof source> = {
   },
   send: {
     title: 'Le nouveau responsable n’a pas encore « {name} »',
-    text: 'L’agent de la tâche travaille dans ce dossier. Partagez-le dans votre lecteur pour que la tâche puisse s’exécuter sur son ordinateur.',
+    text: 'L’agent de la tâche travaille dans ce dossier. Partagez-le avec cette personne dans votre espace en ligne pour que la tâche puisse s’exécuter sur son ordinateur.',
     action: 'Envoyer quand même',
   },
   refusals: {
@@ -81,7 +81,8 @@ export const folders: Translation<typeof source> = {
     title: 'Copies du cloud',
     text: 'Ostrel garde sa propre copie des dossiers de projet que cet ordinateur ne synchronise pas.',
     whole: 'Télécharger les projets en entier',
-    wholeText: 'Jusqu’à cette taille. Au-delà, les fichiers arrivent quand vous les ouvrez.',
+    wholeText:
+      'Jusqu’à cette taille. Les fichiers des projets plus grands sont téléchargés quand vous les ouvrez.',
     never: 'Jamais',
     space: 'Espace pour toutes les copies',
     spaceText: 'Au-delà, les plus anciens fichiers inchangés restent seulement dans le cloud.',

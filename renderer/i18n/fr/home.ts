@@ -8,7 +8,7 @@ export const home: Translation<typeof source> = {
     evening: 'Bonsoir, {name}',
   },
   day: 'Votre journée',
-  calendarFailed: 'Non affiché, faute d’avoir pu être lu : {names}',
+  calendarFailed: 'Lecture impossible : {names}',
   noMeetings: 'Aucune réunion aujourd’hui',
   join: 'Rejoindre',
   startsIn: { one: 'dans {count} min', other: 'dans {count} min' },
@@ -17,5 +17,5 @@ export const home: Translation<typeof source> = {
   tasks: { one: '{count} tâche', other: '{count} tâches' },
   firstTasks: 'les {count} premières',
   allTasks: 'Toutes les tâches',
-  nothingDue: 'Rien à rendre aujourd’hui',
+  nothingDue: 'Aucune échéance aujourd’hui',
 };

@@ -5,13 +5,13 @@ export const pending: Translation<typeof source> = {
   title: 'À traiter',
   groups: {
     questions: 'Questions et approbations',
-    reviews: 'Relectures',
+    reviews: 'Évaluations',
     failures: 'Échecs',
-    turns: 'À vous',
+    turns: 'À votre tour',
     shares: 'Partagé avec vous',
   },
   empty: 'Rien ne vous attend',
-  emptyText: 'Les questions, relectures et approbations arrivent ici.',
+  emptyText: 'Les questions, évaluations et approbations arrivent ici.',
   allTasks: 'Voir toutes les tâches',
   showEach: 'Tout afficher',
 };

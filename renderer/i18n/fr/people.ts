@@ -4,7 +4,7 @@ import type { Translation } from '../message.ts';
 export const people: Translation<typeof source> = {
   title: 'Collaborateurs',
   add: 'Ajouter des personnes',
-  as: 'Elles rejoignent en tant que',
+  as: 'Avec le rôle',
   search: 'Rechercher par nom',
   moreFound: {
     one: '{count} autre personne ; saisissez un nom.',
@@ -12,13 +12,13 @@ export const people: Translation<typeof source> = {
   },
   nobodyFound: 'Personne d’autre n’a été trouvé.',
   onlyMembers:
-    'Seuls les membres de {organization} apparaissent. Un administrateur invite les autres dans l’application web d’Ostrel.',
+    'Seuls les membres de l’organisation {organization} apparaissent. Un administrateur invite les autres dans l’application web d’Ostrel.',
   searchFailed: 'La recherche de personnes n’a pas abouti. Vérifiez votre connexion.',
   added: '{name} fait maintenant partie du projet.',
   name: 'Nom',
   role: 'Rôle',
-  roleOf: 'Rôle de {name}',
-  roles: { manager: 'Responsable', editor: 'Éditeur', collaborator: 'Collaborateur', viewer: 'Lecteur' },
+  roleOf: 'Rôle : {name}',
+  roles: { manager: 'Gestionnaire', editor: 'Éditeur', collaborator: 'Collaborateur', viewer: 'Lecteur' },
   may: {
     manager: 'Peut tout faire, y compris changer les personnes et les réglages.',
     editor: 'Peut modifier toutes les tâches et les confier à d’autres.',
@@ -35,20 +35,20 @@ export const people: Translation<typeof source> = {
   leave: 'Quitter le projet',
   leaveNow: 'Quitter',
   question: '{action} ?',
-  private: 'Vous êtes seul ici',
+  private: 'Il n’y a que vous ici',
   privateText: 'Ce projet est privé. Choisissez-en un autre pour voir qui y travaille.',
-  nothingToHandOver: 'Aucune tâche, relecture ou automatisation de ce projet ne dépend de {name}.',
+  nothingToHandOver: 'Dans ce projet, {name} n’a aucune tâche, évaluation ou automatisation à transmettre.',
   nothingOfYours:
-    'Aucune tâche, relecture ou automatisation ne dépend de vous. Un membre du projet peut vous ajouter à nouveau.',
+    'Aucune tâche, évaluation ou automatisation ne dépend de vous. Un membre du projet peut vous ajouter à nouveau.',
   noSuccessor:
     'Personne d’autre ne peut encore reprendre le travail. Ajoutez d’abord quelqu’un qui peut travailler sur des tâches.',
   everythingTo: {
-    one: '{count} élément a besoin de quelqu’un d’autre. Il va à',
-    other: '{count} éléments ont besoin de quelqu’un d’autre. Ils vont à',
+    one: '{count} élément est à reprendre. Il sera confié à',
+    other: '{count} éléments sont à reprendre. Ils seront confiés à',
   },
   counts: 'En cours : {open}. Terminé : {finished}.',
-  creditPasses: 'Le travail terminé portera alors le nom de son nouveau responsable, et non celui de {name}.',
-  yourCreditPasses: 'Le travail terminé portera alors le nom de son nouveau responsable, et non le vôtre.',
+  creditPasses: 'Sur le travail terminé, le nom du nouveau responsable remplacera alors {name}.',
+  yourCreditPasses: 'Sur le travail terminé, le nom du nouveau responsable remplacera alors le vôtre.',
   successor: 'Qui prend la suite',
   successorFor: 'Qui prend la suite pour « {title} »',
   automation: 'Automatisation',

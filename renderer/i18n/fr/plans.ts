@@ -25,7 +25,7 @@ export const plans: Translation<typeof source> = {
     signedOut: 'Installé. Connectez-vous pour utiliser votre abonnement.',
     signingIn: 'Terminez la connexion dans votre navigateur.',
     signedIn: 'Connecté. Choisissez ses modèles dans une discussion ou une tâche.',
-    apiKey: 'Connecté avec une clé API : l’usage est facturé à cette clé, pas à un abonnement.',
+    apiKey: 'Connecté avec une clé d’API : l’usage est facturé à cette clé, pas à un abonnement.',
   },
   actions: {
     download: 'Télécharger',

@@ -6,9 +6,9 @@ export const previews: Translation<typeof source> = {
   reload: 'Recharger',
   stale: '{reason}. Voici son dernier état.',
   empty: 'Ce fichier est vide',
-  truncated: 'Seule une partie est affichée. Ouvrez le fichier dans une autre app pour tout voir.',
+  truncated: 'Seule une partie est affichée. Ouvrez le fichier dans une autre application pour tout voir.',
   notOpened:
-    'Le fichier n’a pas pu être ouvert dans une autre app. Les programmes et les scripts ne le sont jamais ; essayez « Afficher dans le dossier ».',
+    'Le fichier n’a pas pu être ouvert dans une autre application. Ostrel n’ouvre ni applications ni scripts ; essayez « Afficher dans le dossier ».',
   embeddedOmitted: '(média intégré, non affiché)',
   embeddedTruncated: '(une partie du tableau seulement)',
   sheets: 'Feuilles',

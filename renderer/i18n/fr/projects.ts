@@ -37,7 +37,7 @@ export const projects: Translation<typeof source> = {
     empty: 'Placez un workflow sur la carte',
     emptyForOthers: 'La carte est encore vide',
     emptyText: 'Chacun voit alors où en est le travail.',
-    onlyManagers: 'Les responsables de ce projet choisissent ce que montre la carte.',
+    onlyManagers: 'Les gestionnaires de ce projet choisissent ce que montre la carte.',
     failed: 'La carte n’a pas pu être chargée',
     hidden: {
       one: '{count} workflow de cette carte n’est pas partagé avec vous.',
@@ -54,7 +54,7 @@ export const projects: Translation<typeof source> = {
     icon: 'Icône',
     brief: 'À quoi sert le projet',
     discard: 'Abandonner les modifications',
-    onlyManagers: 'Seuls les responsables de ce projet peuvent modifier ceci.',
+    onlyManagers: 'Seuls les gestionnaires de ce projet peuvent modifier ceci.',
     memory: 'Mémoire',
     memoryText: 'Les agents se souviennent de ce qu’ils apprennent dans ce projet.',
     forget: 'Désactiver la mémoire ?',
@@ -83,8 +83,9 @@ export const projects: Translation<typeof source> = {
   },
   faults: {
     conflict: 'Quelqu’un d’autre vient de modifier le projet. Regardez-le, puis réessayez.',
-    forbidden: 'Seuls les responsables de ce projet peuvent faire cela.',
+    forbidden: 'Seuls les gestionnaires de ce projet peuvent faire cela.',
     not_found: 'Ce projet n’existe plus.',
-    failed_precondition: 'Un projet a besoin d’au moins un responsable. Nommez d’abord quelqu’un d’autre.',
+    failed_precondition:
+      'Un projet a besoin d’au moins un gestionnaire. Donnez d’abord ce rôle à quelqu’un d’autre.',
   },
 };

@@ -21,7 +21,7 @@ export const receipts: Translation<typeof source> = {
   workflow_template: { created: 'Modèle de workflow créé', updated: 'Modèle de workflow modifié' },
   taskCount: { one: '{count} tâche', other: '{count} tâches' },
   fromChat: 'D’une autre discussion',
-  taskUpdate: 'Nouvelles de la tâche',
+  taskUpdate: 'Mise à jour de la tâche',
   tools: {
     invalid: 'Étape non comprise',
     workflow_runs: {
@@ -38,7 +38,7 @@ export const receipts: Translation<typeof source> = {
       start: 'Commencer la tâche',
       finish: 'Terminer la tâche',
       skip: 'Ignorer la tâche',
-      retry_later: 'Revérifier plus tard',
+      retry_later: 'Reprendre plus tard',
       cancel: 'Annuler la tâche',
       comments: { add: 'Commenter la tâche' },
       create: 'Créer une tâche',

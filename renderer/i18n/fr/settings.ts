@@ -6,7 +6,7 @@ export const settings: Translation<typeof source> = {
   look: 'Apparence et sons',
   language: 'Langue',
   languageText: 'La langue de cette fenêtre sur cet ordinateur.',
-  theme: 'Couleurs',
+  theme: 'Palette',
   themes: {
     ostrel: 'Ostrel',
     light: 'Clair',
@@ -34,9 +34,9 @@ export const settings: Translation<typeof source> = {
   agent: 'Un agent a terminé',
   permissions: 'Une autorisation vous est demandée',
   achievements: 'Vous avez obtenu un succès',
-  errors: 'Quelque chose s’est mal passé',
+  errors: 'Une erreur s’est produite',
   family: {
-    alert: 'Alert {number}',
+    alert: 'Alerte {number}',
     'bip-bop': 'Bip bop {number}',
     staplebops: 'Signal {number}',
     nope: 'Nope {number}',

@@ -4,13 +4,13 @@ import type { Translation } from '../message.ts';
 export const skills: Translation<typeof source> = {
   new: 'Nouvelle compétence',
   import: 'Importer un dossier ou un fichier ZIP…',
-  imported: '« {title} » est dans votre bibliothèque',
-  importedUnseen: 'La compétence est dans votre bibliothèque',
+  imported: '« {title} » est dans votre Bibliothèque',
+  importedUnseen: 'La compétence est dans votre Bibliothèque',
   importFailed: 'La compétence n’a pas été importée',
   importing: 'Importation de la compétence…',
   chooseAgain: 'Choisir à nouveau',
   deleteText:
-    'Les agents ne pourront plus la charger, y compris ceux des personnes avec qui vous l’avez partagée.',
+    'Les agents ne pourront plus l’utiliser, y compris ceux des personnes avec qui vous l’avez partagée.',
   form: {
     name: 'Nom',
     nameNote: 'Minuscules, chiffres et traits d’union, comme liste-prix',
@@ -38,7 +38,7 @@ export const skills: Translation<typeof source> = {
     published: 'Publié. Les agents l’utilisent dès le prochain message.',
     unpublished: 'Pas encore publié',
     discard: 'Abandonner les modifications',
-    discardTitle: 'Abandonner vos modifications de {path} ?',
+    discardTitle: 'Abandonner vos modifications dans {path} ?',
     discardText: 'Le fichier retrouve son texte publié.',
     overtaken:
       'Ce fichier a été modifié ailleurs pendant que vous écriviez. Sa version plus récente figure ci-dessous. Publier la remplace par votre texte.',
@@ -47,7 +47,7 @@ export const skills: Translation<typeof source> = {
   },
   picker: {
     button: 'Utiliser une compétence',
-    none: 'Vous n’avez pas encore de compétences. Ajoutez-en dans la bibliothèque.',
+    none: 'Vous n’avez pas encore de compétences. Ajoutez-en dans la Bibliothèque.',
     unavailable: 'Vos compétences ne sont pas disponibles pour le moment.',
   },
   refusals: {

@@ -10,7 +10,7 @@ export const steps: Translation<typeof source> = {
   grep: { running: 'Recherche dans les fichiers', done: 'Cherché dans les fichiers' },
   webfetch: { running: 'Lecture d’une page web', done: 'Page web lue' },
   websearch: { running: 'Recherche sur le web', done: 'Cherché sur le web' },
-  todowrite: { running: 'Mise à jour de la liste à faire', done: 'Liste à faire mise à jour' },
+  todowrite: { running: 'Mise à jour des choses à faire', done: 'Choses à faire mises à jour' },
   question: { running: 'Vous demande', done: 'Vous a demandé' },
   search_capabilities: { running: 'Recherche d’outils', done: 'Outils cherchés' },
   load_capabilities: { running: 'Préparation des outils', done: 'Outils préparés' },
@@ -35,8 +35,8 @@ export const steps: Translation<typeof source> = {
     validate: { running: 'Vérification d’une compétence', done: 'Compétence vérifiée' },
     get: { running: 'Lecture d’une compétence', done: 'Compétence lue' },
     create: {
-      running: 'Ajout d’une compétence à la bibliothèque',
-      done: 'Compétence ajoutée à la bibliothèque',
+      running: 'Ajout d’une compétence à la Bibliothèque',
+      done: 'Compétence ajoutée à la Bibliothèque',
     },
     update: { running: 'Modification d’une compétence', done: 'Compétence modifiée' },
   },
@@ -175,7 +175,7 @@ export const steps: Translation<typeof source> = {
       running: 'Modification des champs d’un workflow',
       done: 'Champs d’un workflow modifiés',
     },
-    launch: { running: 'Démarrage d’un workflow', done: 'Workflow démarré' },
+    launch: { running: 'Lancement d’un workflow', done: 'Workflow lancé' },
     move: { running: 'Déplacement d’un workflow', done: 'Workflow déplacé' },
   },
   tasks: {
@@ -183,7 +183,7 @@ export const steps: Translation<typeof source> = {
     search: { running: 'Recherche de tâches', done: 'Tâches cherchées' },
     start: { running: 'Début d’une tâche', done: 'Tâche commencée' },
     finish: { running: 'Fin d’une tâche', done: 'Tâche terminée' },
-    skip: { running: 'Passage d’une tâche', done: 'Tâche passée' },
+    skip: { running: 'Marquage d’une tâche comme ignorée', done: 'Tâche ignorée' },
     retry_later: { running: 'Reprise prévue plus tard', done: 'Reprendra plus tard' },
     cancel: { running: 'Annulation d’une tâche', done: 'Tâche annulée' },
     comments: {

@@ -9,7 +9,7 @@ export const taskAgent: Translation<typeof source> = {
   turnEnded: 'Ostrel attend votre prochain message',
   turnNotEnded: 'L’agent n’a pas terminé. Répondez-lui d’abord dans sa discussion.',
   starting: 'Ostrel se prépare',
-  approval: 'Ostrel demande votre accord',
+  approval: 'Ostrel demande votre approbation',
   approvalText: '{question} Les détails sont dans la discussion.',
   briefing: 'Consignes données à l’agent',
   prompts: {
@@ -19,10 +19,10 @@ export const taskAgent: Translation<typeof source> = {
   },
   stopped: 'L’agent a été arrêté',
   elsewhere:
-    'Sa discussion n’est pas sur cet ordinateur. Répondez là où l’agent a travaillé, ou recommencez ici.',
+    'Sa discussion n’est pas sur cet ordinateur. Répondez là où l’agent a travaillé, ou relancez-le ici.',
   usageLimit:
-    'Une limite d’utilisation hebdomadaire a arrêté l’agent. Recommencez après sa réinitialisation.',
-  outcomeUnknown: 'On ne sait pas jusqu’où il est allé. Vérifiez son travail avant de recommencer.',
+    'Une limite d’utilisation hebdomadaire a arrêté l’agent. Relancez-le quand elle aura été réinitialisée.',
+  outcomeUnknown: 'On ne sait pas jusqu’où il est allé. Vérifiez son travail avant de le relancer.',
   notStarted: 'L’agent n’a pas pu démarrer',
   secret: 'Ses instructions semblent contenir un mot de passe ou une clé. Retirez cette partie.',
   someNotStarted: 'Une tâche n’a pas pu démarrer.',
@@ -39,9 +39,10 @@ export const taskAgent: Translation<typeof source> = {
   },
   reset: 'Réinitialiser l’agent',
   resetTitle: 'Réinitialiser l’agent ?',
-  resetText: 'L’agent s’arrête et la tâche redevient non commencée. Sa discussion et ses fichiers restent.',
-  model: 'Modèle',
-  otherModel: 'Un modèle que vous n’avez pas',
+  resetText:
+    'L’agent s’arrête et la tâche est de nouveau considérée comme non commencée. Sa discussion et ses fichiers restent.',
+  model: 'Modèle d’IA',
+  otherModel: 'Un modèle d’IA que vous n’avez pas',
   missing: {
     skill: 'Une compétence que vous n’avez pas',
     connector: 'Un connecteur que vous n’avez pas',
@@ -86,7 +87,7 @@ export const taskAgent: Translation<typeof source> = {
       unavailable: 'Installation impossible pour le moment',
     },
     neededBy: 'Pour : {titles}',
-    locate: 'Chercher le dossier',
+    locate: 'Trouver le dossier',
     fallback:
       'Si vous n’avez pas ce dossier, l’agent peut travailler dans un autre ou dans votre dossier privé.',
     linkLater:

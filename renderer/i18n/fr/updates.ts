@@ -6,7 +6,7 @@ export const updates: Translation<typeof source> = {
   progress: 'Progression de la mise à jour',
   steps: {
     looking: 'Recherche de la nouvelle version.',
-    fetching: 'La nouvelle version est en route. Votre travail est en sécurité.',
+    fetching: 'La nouvelle version est en cours de téléchargement. Votre travail est en sécurité.',
     ready: 'La nouvelle version est là. L’installation prend un instant, puis Ostrel redémarre.',
     installing: 'La nouvelle version s’installe. Ostrel redémarre tout seul.',
     stuck:

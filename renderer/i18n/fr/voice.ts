@@ -14,9 +14,9 @@ export const voice: Translation<typeof source> = {
     waiting: 'En attente de la fin d’une autre transcription',
     faults: {
       denied: 'Autorisez Ostrel à utiliser le microphone dans les réglages du système.',
-      noMicrophone: 'Aucun micro n’a pu être ouvert. Vérifiez qu’un micro est branché.',
+      noMicrophone: 'Aucun microphone n’a pu être ouvert. Vérifiez qu’un microphone est branché.',
       unavailable: 'La reconnaissance vocale n’a pas pu démarrer sur cet ordinateur.',
-      nothingHeard: 'Aucun mot n’a été entendu. Réessayez plus près du micro.',
+      nothingHeard: 'Aucun mot n’a été entendu. Réessayez plus près du microphone.',
       failed: 'Vos paroles n’ont pas pu être transcrites. Réessayez.',
     },
   },

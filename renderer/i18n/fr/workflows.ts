@@ -11,7 +11,7 @@ export const workflows: Translation<typeof source> = {
     archived: 'Archivés',
   },
   empty: {
-    active: 'Démarrez-en un à partir d’un modèle',
+    active: 'Lancez-en un à partir d’un modèle',
     viewer: 'Aucun autre workflow n’est en cours',
     completed: 'Rien n’est encore terminé',
     archived: 'Les archives sont vides',
@@ -41,14 +41,14 @@ export const workflows: Translation<typeof source> = {
   times: '{limit} ×',
   members: 'Membres',
   you: 'vous',
-  roleOf: 'Rôle de {name}',
+  roleOf: 'Rôle : {name}',
   roles: {
-    manager: 'Responsable',
+    manager: 'Gestionnaire',
     editor: 'Éditeur',
     collaborator: 'Collaborateur',
     viewer: 'Lecteur',
   },
   addMember: 'Ajouter quelqu’un',
   removeMember: 'Retirer {name}',
-  start: 'Démarrer un workflow',
+  start: 'Lancer un workflow',
 };

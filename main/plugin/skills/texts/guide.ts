@@ -82,7 +82,7 @@ Closing the window leaves Ostrel running, so that agent tasks go on. Offline, th
 | Projects | Proyectos | Projecten | Projekte | Projets | Projetos |
 | Library | Biblioteca | Bibliotheek | Bibliothek | Bibliothèque | Biblioteca |
 | Task templates | Plantillas de tarea | Taaksjablonen | Aufgabenvorlagen | Modèles de tâche | Modelos de tarefa |
-| Workflow templates | Plantillas de flujo de trabajo | Workflowsjablonen | Workflow-Vorlagen | Modèles de workflow | Modelos de fluxo de trabalho |
+| Workflow templates | Plantillas de flujo de trabajo | Workflowsjablonen | Workflow-Vorlagen | Modèles de workflow | Modelos de fluxo |
 | Skills | Habilidades | Vaardigheden | Skills | Compétences | Competências |
 | Learning | Aprender | Leren | Lernen | Apprendre | Aprender |
 | Settings | Ajustes | Instellingen | Einstellungen | Réglages | Definições |
