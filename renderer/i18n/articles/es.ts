@@ -6,7 +6,7 @@ export const articles: Articles = {
     text: `En Ostrel planificas el trabajo con tu equipo y encargas partes a agentes. La navegación tiene tres grupos: lo tuyo, el proyecto actual y tu organización.
 
 - {shell.home} muestra las reuniones de hoy y lo que vence.
-- {shell.pending} reúne lo que te espera: preguntas, aprobaciones, revisiones y fallos. El número amarillo dice cuánto.
+- {shell.pending} reúne lo que te espera: preguntas, aprobaciones, revisiones y fallos. El número amarillo indica cuántas cosas hay.
 - {shell.settings} y {shell.signOut} están en el menú de tu nombre.
 
 Al cerrar la ventana, Ostrel sigue en marcha y los agentes siguen trabajando. Si se corta la conexión, ves lo último que se guardó.`,
@@ -17,7 +17,7 @@ Al cerrar la ventana, Ostrel sigue en marcha y los agentes siguen trabajando. Si
 
 1. Abre {chats.title} y elige {chats.newChat}.
 2. Di qué necesitas y cómo es un buen resultado.
-3. Adjunta archivos, escribe @ para nombrar uno de la carpeta del chat o / para elegir una habilidad.
+3. Adjunta archivos, escribe @ para mencionar uno de la carpeta del chat o / para elegir una habilidad.
 
 Puedes escribir mientras el agente trabaja: tu mensaje espera en la cola. {chats.composer.stop} termina la respuesta. Los chats se quedan en este ordenador y tu equipo no los ve. Solo en el chat de una tarea, las respuestas del agente se guardan también como comentarios de la tarea.`,
   },
@@ -40,10 +40,10 @@ Un agente trabaja en el ordenador de la persona responsable mientras Ostrel est�
 - {people.roles.collaborator}: añade tareas y trabaja en las suyas.
 - {people.roles.viewer}: mira y no cambia nada.
 
-Con {projects.settings.memory} activada en {projects.settings.title}, los agentes recuerdan lo que aprenden en el proyecto. Al desactivarla se borra lo aprendido.`,
+Con {projects.settings.memory} activada en {projects.settings.title}, los agentes recuerdan lo que aprenden en el proyecto. Al desactivarla se elimina lo aprendido.`,
   },
   workflows: {
-    title: 'Flujos de trabajo, Mapa y Monitor',
+    title: 'Flujos de trabajo, Mapa y Seguimiento',
     text: `Un flujo de trabajo es un proceso que se repite, como dar de alta a un proveedor. Cada proveedor es un elemento que pasa por sus fases, y cada fase tiene sus tareas.
 
 - {navigation.map} muestra todos los flujos del proyecto, con el número de elementos de cada fase.
@@ -59,7 +59,7 @@ La línea del borde inferior abre un chat sobre lo que ves. Cada elemento tiene 
 1. Abre {projects.part.automations} y elige {automations.new}.
 2. Rellena {automations.template} y {automations.schedule}.
 
-Se ejecuta en el ordenador de un miembro, así que Ostrel debe estar en marcha allí. Si alguien configura una para tu ordenador, se te pregunta antes y ves qué lee y qué puede cambiar. Si una no pudo empezar, aparece sobre la lista con el motivo.`,
+Se ejecuta en el ordenador de un miembro, así que Ostrel debe estar en marcha allí. Si alguien configura una para tu ordenador, se te pregunta antes y ves qué lee y qué puede cambiar. Si una no pudo empezar, aparece encima de la lista con el motivo.`,
   },
   library: {
     title: 'Plantillas y habilidades',
@@ -73,7 +73,7 @@ Una plantilla dice qué hay que hacer; una habilidad dice cómo. Elige {library.
   },
   connectors: {
     title: 'Conectores, correo y calendario',
-    text: `Un conector permite a los agentes trabajar con otro sistema de tu organización. La administración decide cuáles puedes usar.
+    text: `Un conector permite a los agentes trabajar con otro sistema de tu organización. Un administrador decide cuáles puedes usar.
 
 1. Abre {shell.settings} y luego {connectors.title}.
 2. Elige {connectors.connect} e inicia sesión.
@@ -84,8 +84,8 @@ Con el buzón y el calendario conectados, los encuentras en {navigation.email} y
     title: 'Qué pueden hacer los agentes',
     text: `Un agente nunca tiene más permisos que tú. Tu organización decide qué puede hacer solo, qué debe preguntar y qué no puede hacer nunca.
 
-Cuando pregunta, una tarjeta sobre el cuadro de mensaje muestra exactamente qué pasaría. Léela antes de responder: permitirlo una vez vale solo para esa acción.
+Cuando pregunta, una tarjeta encima del cuadro de mensaje muestra exactamente qué pasaría. Léela antes de responder: permitirlo una vez vale solo para esa acción.
 
-Puedes retirar los permisos duraderos en {shell.settings}, en {chats.settings.permissions}. Los agentes pueden equivocarse: comprueba lo importante antes de pasarlo.`,
+Puedes retirar los permisos duraderos en {shell.settings}, en {chats.settings.permissions}. Los agentes pueden equivocarse: comprueba lo importante antes de compartirlo.`,
   },
 };

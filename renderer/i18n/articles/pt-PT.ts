@@ -5,8 +5,8 @@ export const articles: Articles = {
     title: 'Como se orientar',
     text: `No Ostrel planeia o trabalho com os seus colegas e entrega partes dele a agentes. A navegação tem três grupos: o que é seu, o projeto atual e a sua organização.
 
-- {shell.home} mostra as reuniões de hoje e o que está a vencer.
-- {shell.pending} reúne o que espera por si: perguntas, aprovações, revisões e falhas. O número a amarelo diz quantas.
+- {shell.home} mostra as reuniões de hoje e o que está a chegar ao prazo.
+- {shell.pending} reúne o que espera por si: perguntas, aprovações, revisões e falhas. O número a amarelo indica quantas coisas são.
 - {shell.settings} e {shell.signOut} estão no menu do seu nome.
 
 Ao fechar a janela, o Ostrel continua ativo e os agentes continuam a trabalhar. Se a ligação cair, vê o que foi guardado por último.`,
@@ -40,14 +40,14 @@ Um agente trabalha no computador do responsável, enquanto o Ostrel lá estiver 
 - {people.roles.collaborator}: adiciona tarefas e trabalha nas suas.
 - {people.roles.viewer}: vê tudo e não altera nada.
 
-Com a {projects.settings.memory} ligada em {projects.settings.title}, os agentes lembram-se do que aprendem no projeto. Desligá-la apaga o que aprenderam.`,
+Com a {projects.settings.memory} ligada em {projects.settings.title}, os agentes lembram-se do que aprendem no projeto. Desligá-la elimina o que aprenderam.`,
   },
   workflows: {
-    title: 'Fluxos de trabalho, Mapa e Monitor',
+    title: 'Fluxos de trabalho, Mapa e Acompanhamento',
     text: `Um fluxo de trabalho é um processo que se repete, como admitir um fornecedor. Cada fornecedor é um item que percorre as suas fases, e cada fase tem as suas tarefas.
 
 - {navigation.map} mostra todos os fluxos do projeto, com o número de itens em cada fase.
-- {navigation.monitor} mostra um fluxo como quadro. Abra um cartão para ver as tarefas ou use {boards.moveTo} no seu menu.
+- {navigation.monitor} mostra um fluxo como quadro. Abra um cartão para ver as tarefas ou use {boards.moveTo} no menu do cartão.
 - {workflows.title} lista o que está em curso e em que ponto está.
 
 A linha em baixo abre uma conversa sobre o que está a ver. Um item também tem a sua conversa: abra-o e escolha {chats.area.item}.`,
@@ -82,9 +82,9 @@ Com a caixa de correio e o calendário ligados, encontra-os em {navigation.email
   },
   safety: {
     title: 'O que os agentes podem fazer',
-    text: `Um agente nunca tem mais direitos do que quem o usa. A sua organização decide o que ele pode fazer sozinho, o que tem de pedir e o que nunca pode fazer.
+    text: `Um agente nunca tem mais direitos do que quem o usa. A sua organização decide o que ele pode fazer sozinho, o que tem de perguntar e o que nunca pode fazer.
 
-Quando pede, um cartão por cima da caixa de mensagem mostra exatamente o que aconteceria. Leia-o antes de responder: permitir uma vez vale só para essa ação.
+Quando pergunta, um cartão por cima da caixa de mensagem mostra exatamente o que aconteceria. Leia-o antes de responder: permitir uma vez vale só para essa ação.
 
 Pode retirar permissões duradouras em {shell.settings}, em {chats.settings.permissions}. Os agentes podem enganar-se: verifique o que importa antes de o passar adiante.`,
   },

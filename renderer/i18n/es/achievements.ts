@@ -10,7 +10,7 @@ export const achievements: Translation<typeof source> = {
   failed: 'No se pudieron cargar los logros',
   points: '{points} puntos',
   unlockedOn: 'Conseguido el {day}',
-  needs: 'Antes: {titles}',
+  needs: 'Después de: {titles}',
   progress: '{value} de {target}',
   example: 'Pruébalo',
   celebration: 'Logro conseguido: {title}',

@@ -19,7 +19,7 @@ export const automations: Translation<typeof source> = {
     'Una automatización inicia una plantilla según una programación, como un recuento de existencias cada lunes a las 09:00.',
   afterNextMeeting: 'Tras la próxima reunión',
   failed: '«{title}» no pudo empezar: {time}',
-  setUpBy: '{name} configuró una automatización que se ejecuta en tu ordenador',
+  setUpBy: '{name} ha configurado una automatización que se ejecuta en tu ordenador',
   setUp: 'Alguien ha configurado una automatización que se ejecuta en tu ordenador',
   kinds: {
     weekly: 'Ciertos días de la semana',
@@ -33,7 +33,7 @@ export const automations: Translation<typeof source> = {
       one: 'Cada {days} a las {time}',
       other: 'Cada {count} semanas, {days} a las {time}',
     },
-    monthly: 'Cada mes, el día {days} a las {time}',
+    monthly: 'Cada mes, el {days} a las {time}',
     hours: {
       one: 'Cada hora',
       other: 'Cada {count} horas',
@@ -49,19 +49,18 @@ export const automations: Translation<typeof source> = {
   },
   outcomes: {
     nothing_new: 'nada nuevo',
-    created: 'inició trabajo',
-    failed: 'la comprobación falló',
-    ran_anyway: 'la comprobación falló y se ejecutó igualmente',
+    created: 'trabajo iniciado',
+    failed: 'la comprobación ha fallado',
+    ran_anyway: 'la comprobación ha fallado, pero se ha ejecutado igualmente',
   },
   states: {
-    failed: 'No empezó',
+    failed: 'No ha empezado',
     checkFailed: 'La comprobación ha fallado',
     checkFails: 'La comprobación sigue fallando',
     noTemplate: 'Falta la plantilla',
   },
   reasons: {
-    access:
-      'Ya no puedes iniciar este trabajo. Pregunta a un responsable del proyecto y vuelve a intentarlo.',
+    access: 'Ya no puedes iniciar este trabajo. Pregunta a un gestor del proyecto y vuelve a intentarlo.',
     template: 'Su plantilla ya no está disponible.',
     snapshot: 'Su plantilla ha cambiado desde entonces. La próxima ejecución usa la nueva.',
     invalid: 'La automatización se cambió o se desactivó antes de que llegara esta ejecución.',
@@ -75,7 +74,7 @@ export const automations: Translation<typeof source> = {
   },
   dismiss: {
     title: '¿Descartar esta ejecución?',
-    text: 'Su trabajo no se iniciará nunca. Las siguientes no se ven afectadas.',
+    text: 'Su trabajo no se iniciará nunca. Las ejecuciones siguientes no se ven afectadas.',
   },
   delete: {
     title: '¿Eliminar la automatización «{title}»?',
@@ -96,7 +95,7 @@ export const automations: Translation<typeof source> = {
     zoneUnknown: 'Elige una zona de la lista, como Europe/Madrid.',
     nextRuns: 'Próximas ejecuciones, en tu hora',
     never: 'Ese día no llega nunca, así que no se ejecutaría.',
-    note: 'Se ejecuta mientras Ostrel está abierto en el ordenador de esa persona.',
+    note: 'Se ejecuta mientras Ostrel esté abierto en el ordenador de esa persona.',
     checkNote:
       'Para iniciarla solo cuando haya algo nuevo, pide a un agente en un chat que añada una comprobación.',
   },
@@ -123,7 +122,7 @@ export const automations: Translation<typeof source> = {
     failedHint:
       'En el ordenador que la ejecuta, la carpeta del proyecto debe estar vinculada y los conectores conectados. Un agente puede consultar el motivo en un chat.',
     failedReason: 'Motivo: {reason}',
-    setUpBy: '{name} configuró esto.',
+    setUpBy: '{name} ha configurado esto.',
     text: 'Se ejecuta en tu ordenador y en tu nombre, sin preguntar cada vez.',
     starts: 'Inicia',
     check: 'Comprobación',

@@ -54,9 +54,9 @@ export const browser: Translation<typeof source> = {
   },
   signIn: {
     title: 'Iniciar sesión en {host}',
-    text: 'Este sitio web pide tus datos de acceso. Solo se envían al sitio; el agente nunca los ve.',
+    text: 'Este sitio web pide credenciales. Solo se envían al sitio; el agente nunca las ve.',
     insecure: 'La conexión no está cifrada: otras personas de la red podrían leer tu contraseña.',
-    rejected: 'El sitio web no aceptó esos datos. Inténtalo de nuevo.',
+    rejected: 'El sitio web no ha aceptado esas credenciales. Inténtalo de nuevo.',
     username: 'Nombre de usuario',
     domain: 'Puede necesitar tu dominio, como en DOMINIO\\nombre.',
     password: 'Contraseña',
@@ -67,7 +67,7 @@ export const browser: Translation<typeof source> = {
     load: 'No se pudo abrir {address}. Comprueba la dirección y tu conexión.',
     refused:
       '{address} no se puede abrir aquí: este navegador solo muestra sitios web, nada de este ordenador.',
-    crashed: 'Esta página dejó de funcionar',
+    crashed: 'Esta página ha dejado de funcionar',
     unreachable: 'No se pudo cargar esta página',
     tabLimit: 'Hay demasiadas pestañas abiertas. Cierra una primero.',
     unavailable: 'El navegador aún no está listo. Envía un mensaje en este chat y vuelve a intentarlo.',

@@ -8,7 +8,7 @@ export const connectorSetup: Translation<typeof source> = {
   serviceText:
     'Este ordenador lee lo que ofrece el servicio. Las credenciales se usan para eso y para una prueba, y no se guardan.',
   address: 'Dirección del servicio',
-  loginKind: 'Tipo de acceso',
+  loginKind: 'Tipo de credenciales',
   kinds: {
     windows: 'Cuenta de Windows',
     basic: 'Usuario y contraseña',
@@ -31,7 +31,7 @@ export const connectorSetup: Translation<typeof source> = {
   skipped: 'Funciones y conjuntos de datos que no se pueden ofrecer: {count}',
   testWith: 'Probar con',
   test: 'Probar y continuar',
-  tested: 'La prueba funcionó. Registros leídos de {name}: {rows}',
+  tested: 'La prueba ha funcionado. Registros leídos de {name}: {rows}',
   name: 'Nombre del conector',
   nameTaken: 'Otro conector tiene este nombre.',
   description: 'Descripción',
@@ -50,19 +50,19 @@ export const connectorSetup: Translation<typeof source> = {
   proposed:
     '{name} se ha guardado como borrador. Los miembros podrán usarlo cuando un administrador lo active en la aplicación web de Ostrel.',
   leaveTitle: '¿Salir de la configuración?',
-  leaveText: 'Lo que escribiste y elegiste no se conserva.',
+  leaveText: 'Lo que has escrito y elegido no se conserva.',
   leave: 'Salir',
   updateTitle: 'Conjuntos de datos de {name}',
   updateText:
     'Tu selección sustituye a la actual de inmediato, para todos los miembros. Conjuntos elegidos: {count}',
   update: 'Actualizar',
   updated: '{name} se ha actualizado para todos los miembros.',
-  sharedLogin: 'Acceso compartido',
-  sharedTitle: 'Acceso compartido para {name}',
+  sharedLogin: 'Credenciales compartidas',
+  sharedTitle: 'Credenciales compartidas para {name}',
   sharedText:
-    'Los ordenadores de todos los miembros usarán este acceso y se eliminarán las credenciales que hayan escrito ellos. Solo se guarda si la prueba funciona.',
+    'Los ordenadores de todos los miembros usarán estas credenciales y se eliminarán las que hayan escrito ellos. Solo se guardan si la prueba funciona.',
   testAndSave: 'Probar y guardar',
-  sharedSaved: 'Todos los miembros usan ahora el acceso compartido para {name}.',
+  sharedSaved: 'Todos los miembros usan ahora las credenciales compartidas para {name}.',
   failures: {
     address_invalid: 'Escribe la dirección completa, con https:// o http://, sin credenciales, «?» ni «#».',
     address_not_allowed:
@@ -77,22 +77,23 @@ export const connectorSetup: Translation<typeof source> = {
       'El usuario y la contraseña solo se envían a una dirección con https://. No se ha enviado nada.',
     too_many_tools:
       'Una herramienta por conjunto sirve para 128 como máximo. Elige menos o el otro tipo de herramientas.',
-    login_rejected: 'El servicio no aceptó estas credenciales.',
+    login_rejected: 'El servicio no ha aceptado estas credenciales.',
     not_odata: 'No hay ningún servicio OData en esta dirección.',
     not_permitted: 'Solo un administrador de esta organización puede hacerlo.',
     proposal_failed: 'El servicio de Ostrel no pudo hacerlo. Inténtalo de nuevo.',
     setup_expired: 'Esta configuración ha terminado. Vuelve a leer el servicio.',
-    test_failed: 'El servicio no respondió a la prueba con registros. Prueba con otro conjunto de datos.',
+    test_failed: 'El servicio no ha respondido a la prueba con registros. Prueba con otro conjunto de datos.',
     test_required: 'Prueba primero un conjunto de datos.',
     too_large: 'El servicio describe más de lo que Ostrel puede leer. Usa uno con menos conjuntos de datos.',
     unexpected_status:
-      'El servicio dio una respuesta inesperada, como una redirección. Comprueba la dirección.',
+      'El servicio ha dado una respuesta inesperada, como una redirección. Comprueba la dirección.',
     unreachable: 'El servicio no responde. Comprueba tu conexión a la red de la organización.',
     update_conflict: 'Alguien ha cambiado el conector entretanto. Inténtalo de nuevo.',
     update_unsupported: 'Los conjuntos de datos de este conector no se pueden cambiar aquí.',
     shared_login_conflict: 'El conector ha cambiado entretanto. Cierra esto y ábrelo de nuevo.',
     shared_login_load_failed: 'No se pudo cargar el conector. Inténtalo de nuevo.',
-    shared_login_save_failed: 'La prueba funcionó, pero no se pudo guardar el acceso. Inténtalo de nuevo.',
-    shared_login_unsupported: 'Este conector no admite un acceso compartido.',
+    shared_login_save_failed:
+      'La prueba ha funcionado, pero no se pudieron guardar las credenciales. Inténtalo de nuevo.',
+    shared_login_unsupported: 'Este conector no admite credenciales compartidas.',
   },
 };

@@ -18,7 +18,7 @@ export const connectors: Translation<typeof source> = {
   disconnect: 'Desconectar',
   disconnectTitle: '¿Desconectar {name}?',
   disconnectText:
-    'Los agentes y las automatizaciones no podrán usar tu cuenta hasta que vuelvas a conectarla. No se borra nada en ese servicio.',
+    'Los agentes y las automatizaciones no podrán usar tu cuenta hasta que vuelvas a conectarla. No se elimina nada en ese servicio.',
   status: {
     available: 'Sin conectar',
     authorizing: 'Iniciando sesión',
@@ -50,11 +50,11 @@ export const connectors: Translation<typeof source> = {
     acts: 'Actúa en tu nombre.',
     actsUnasked: 'Actúa en tu nombre. Los agentes la usan sin preguntar hasta que elijas «Preguntar».',
     alwaysAsks: 'Esta herramienta siempre pregunta antes de ejecutarse.',
-    none: 'No se encontraron herramientas',
+    none: 'No se han encontrado herramientas',
     more: 'Hay más herramientas. Búscalas para verlas.',
     failed: 'No se pudieron cargar las herramientas',
     failedText: 'Si vuelve a ocurrir, inicia sesión de nuevo en el conector.',
-    notSaved: 'Tu elección no se guardó.',
+    notSaved: 'Tu elección no se ha guardado.',
   },
   signIn: {
     title: 'Conectar {name}',
@@ -70,7 +70,7 @@ export const connectors: Translation<typeof source> = {
   login: {
     title: 'Tus credenciales para {name}',
     missing: '{name} necesita tus propias credenciales.',
-    rejected: '{name} no aceptó tus credenciales guardadas.',
+    rejected: '{name} no ha aceptado tus credenciales guardadas.',
     update: 'Esto sustituye tus credenciales guardadas para {name}.',
     local: 'Se guardan cifradas en este ordenador y los agentes nunca las ven.',
     cloud:
@@ -81,6 +81,7 @@ export const connectors: Translation<typeof source> = {
     token: 'Clave o token',
     notSaved:
       'No se pudieron guardar las credenciales en este ordenador. Comprueba que el llavero esté desbloqueado e inténtalo de nuevo.',
-    sharedRejected: '{name} no aceptó las credenciales compartidas. Pide a un administrador que las renueve.',
+    sharedRejected:
+      '{name} no ha aceptado las credenciales compartidas. Pide a un administrador que las renueve.',
   },
 };

@@ -21,7 +21,7 @@ export const files: Translation<typeof source> = {
   searchFailed: 'No se pudo buscar en la carpeta',
   searchTruncated: 'La búsqueda se detuvo antes de terminar. Puede haber más.',
   openFolder: 'Abrir la carpeta',
-  openOutside: 'Abrir en otra app',
+  openOutside: 'Abrir en otra aplicación',
   reveal: 'Mostrar en la carpeta',
   copyPath: 'Copiar la ruta',
   pathCopied: 'Ruta copiada.',
@@ -67,7 +67,7 @@ export const files: Translation<typeof source> = {
     preparing: 'Revisando los archivos…',
     copying: 'Copiando archivos: {copied} de {total}',
     creating: 'Creando el proyecto…',
-    cancelled: 'Se canceló el traslado. Los originales siguen igual.',
+    cancelled: 'Se ha cancelado el traslado. Los originales siguen igual.',
     unanswered:
       'El traslado no ha terminado. Los originales siguen igual y, al reintentar, continúa donde se detuvo.',
     done: '«{name}» está listo',
@@ -108,7 +108,7 @@ export const files: Translation<typeof source> = {
       'El nombre de un archivo o carpeta tiene caracteres ilegibles. Cámbialo y vuelve a intentarlo.',
     tooMany: 'Esta carpeta tiene demasiados archivos para moverlos.',
     clash: 'Algunos archivos ya existen en la carpeta elegida. Revísala de nuevo.',
-    notCopied: 'No se pudieron copiar los archivos. No se cambió nada. Inténtalo de nuevo.',
+    notCopied: 'No se pudieron copiar los archivos. No ha cambiado nada. Inténtalo de nuevo.',
     changedSinceCopy:
       'Algunos originales se han conservado porque ellos o sus copias han cambiado desde el traslado. Compara las dos carpetas.',
     notTrashed: 'Algunos originales no se pudieron mover a la papelera.',

@@ -10,7 +10,7 @@ export const folders: Translation<typeof source> = {
   linking: {
     title: 'Vincular «{name}»',
     searching: 'Buscando en tus unidades sincronizadas y donde la guardan tus compañeros…',
-    found: 'Se encontró «{folder}» en este ordenador.',
+    found: 'Se ha encontrado «{folder}» en este ordenador.',
     stepsRun:
       'Una vez vinculada, las tareas que tus compañeros den a tu agente se ejecutan solas en este ordenador.',
     notFound: 'No se ha encontrado automáticamente. Elige la carpeta o una que la contenga.',
@@ -80,7 +80,7 @@ export const folders: Translation<typeof source> = {
     title: 'Copias de la nube',
     text: 'Ostrel mantiene su propia copia de las carpetas de proyecto que este ordenador no sincroniza.',
     whole: 'Descargar proyectos completos',
-    wholeText: 'Hasta este tamaño. Los archivos de los más grandes llegan al abrirlos.',
+    wholeText: 'Hasta este tamaño. Los archivos de los más grandes se descargan al abrirlos.',
     never: 'Nunca',
     space: 'Espacio para todas las copias',
     spaceText: 'Al superarlo, los archivos más antiguos sin cambios quedan solo en la nube.',

@@ -5,7 +5,7 @@ export const home: Translation<typeof source> = {
   greetings: {
     morning: 'Buenos días, {name}',
     afternoon: 'Buenas tardes, {name}',
-    evening: 'Buenas noches, {name}',
+    evening: 'Hola, {name}',
   },
   day: 'Tu día',
   calendarFailed: 'No se muestra porque no se pudo leer: {names}',
@@ -15,7 +15,7 @@ export const home: Translation<typeof source> = {
   now: 'ahora',
   moreMeetings: { one: '{count} más hoy', other: '{count} más hoy' },
   tasks: { one: '{count} tarea', other: '{count} tareas' },
-  firstTasks: 'los {count} primeros',
+  firstTasks: 'las {count} primeras',
   allTasks: 'Todas las tareas',
   nothingDue: 'Hoy no vence nada',
 };

@@ -8,5 +8,5 @@ export const inline: Translation<typeof source> = {
   requiredLabel: '{label} (obligatorio)',
   yes: 'Sí',
   no: 'No',
-  unreadable: 'Esta versión de Ostrel no puede mostrar lo que el agente puso aquí.',
+  unreadable: 'Esta versión de Ostrel no puede mostrar lo que el agente ha puesto aquí.',
 };

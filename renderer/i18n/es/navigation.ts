@@ -2,7 +2,7 @@ import type { navigation as source } from '../en/navigation.ts';
 import type { Translation } from '../message.ts';
 
 export const navigation: Translation<typeof source> = {
-  monitor: 'Monitor',
+  monitor: 'Seguimiento',
   email: 'Correo',
   calendar: 'Calendario',
   map: 'Mapa',

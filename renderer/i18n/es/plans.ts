@@ -53,19 +53,19 @@ export const plans: Translation<typeof source> = {
   },
   failures: {
     download:
-      'La descarga se interrumpió. Comprueba la conexión y descarga de nuevo; seguirá donde se quedó.',
+      'La descarga se ha interrumpido. Comprueba la conexión y descarga de nuevo; seguirá donde se quedó.',
     integrity: 'El archivo no es el esperado y no se usa. Descárgalo de nuevo.',
     signature:
-      'No se pudo confirmar la firma del proveedor, así que se eliminó la herramienta. Descárgala de nuevo.',
+      'No se pudo confirmar la firma del proveedor, así que se ha eliminado la herramienta. Descárgala de nuevo.',
     'disk-space': 'No hay suficiente espacio libre. Libera espacio y descarga de nuevo.',
-    timeout: 'El inicio de sesión no se terminó a tiempo. Inicia sesión de nuevo.',
-    failed: 'El inicio de sesión no funcionó. Inténtalo de nuevo.',
+    timeout: 'El inicio de sesión no se ha terminado a tiempo. Inicia sesión de nuevo.',
+    failed: 'El inicio de sesión no ha funcionado. Inténtalo de nuevo.',
     'shell-missing': 'Este plan necesita Git para Windows. Instálalo e inicia sesión de nuevo.',
     network: 'No se pudo contactar con el proveedor. Comprueba la conexión e inicia sesión de nuevo.',
     'cpu-unsupported': 'La herramienta no funciona con el procesador de este ordenador.',
     'port-busy': 'Otro programa impide el inicio de sesión. Ciérralo o inicia sesión con un código.',
     browser: 'No se pudo abrir el navegador. Inténtalo de nuevo.',
-    refused: 'No funcionó. Inténtalo de nuevo.',
+    refused: 'No ha funcionado. Inténtalo de nuevo.',
   },
   reconnect: {
     title: 'Conecta tu plan de {name}',
@@ -81,17 +81,17 @@ export const plans: Translation<typeof source> = {
     withdrawn: 'Tu organización ya no ofrece el plan de {name}. Usa otro modelo.',
   },
   run: {
-    limit: 'Se alcanzó el límite de uso de tu plan. Inténtalo cuando se restablezca.',
+    limit: 'Se ha alcanzado el límite de uso de tu plan. Inténtalo cuando se restablezca.',
     signedOut: 'Inicia sesión de nuevo en tu plan en Ajustes › Planes de IA.',
     toolMissing: 'Descarga de nuevo la herramienta de tu plan en Ajustes › Planes de IA.',
     shellMissing: 'Este plan necesita Git para Windows. Instálalo e inténtalo de nuevo.',
     unavailable: 'El proveedor de tu plan no está disponible por ahora. Inténtalo de nuevo.',
     stalled:
-      'La herramienta de tu plan dejó de responder, así que se terminó esta respuesta. Inténtalo de nuevo.',
-    stopped: 'La herramienta de tu plan se detuvo de forma inesperada. Inténtalo de nuevo.',
-    conversationMissing: 'La herramienta de tu plan no encontró esta conversación. Inténtalo de nuevo.',
+      'La herramienta de tu plan ha dejado de responder, así que se ha terminado esta respuesta. Inténtalo de nuevo.',
+    stopped: 'La herramienta de tu plan se ha detenido de forma inesperada. Inténtalo de nuevo.',
+    conversationMissing: 'La herramienta de tu plan no ha encontrado esta conversación. Inténtalo de nuevo.',
     toolsNotReady:
-      'Las herramientas de Ostrel no estaban listas, así que esta ejecución desatendida no empezó. Inténtalo en un momento.',
+      'Las herramientas de Ostrel no estaban listas, así que esta ejecución desatendida no ha empezado. Inténtalo en un momento.',
     notSaved:
       'Esta respuesta no se pudo guardar en este ordenador. Comprueba el espacio libre e inténtalo de nuevo.',
   },

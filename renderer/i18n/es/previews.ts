@@ -6,9 +6,9 @@ export const previews: Translation<typeof source> = {
   reload: 'Volver a cargar',
   stale: '{reason}. Así estaba la última vez.',
   empty: 'Este archivo está vacío',
-  truncated: 'Solo se muestra una parte. Abre el archivo en otra app para verlo entero.',
+  truncated: 'Solo se muestra una parte. Abre el archivo en otra aplicación para verlo entero.',
   notOpened:
-    'No se pudo abrir el archivo en otra app. Los programas y los scripts nunca se abren; prueba «Mostrar en la carpeta».',
+    'No se pudo abrir el archivo en otra aplicación. Los programas y los scripts nunca se abren; prueba «Mostrar en la carpeta».',
   embeddedOmitted: '(contenido incrustado, no se muestra)',
   embeddedTruncated: '(solo una parte de la tabla)',
   sheets: 'Hojas',
@@ -16,8 +16,8 @@ export const previews: Translation<typeof source> = {
   sheetEmpty: 'Esta hoja está vacía',
   sheetLeftOut: 'Esta hoja no cabe en la vista previa',
   missing: {
-    title: 'No se encontró el archivo',
-    text: 'Se movió o se eliminó, o no está en este ordenador.',
+    title: 'No se ha encontrado el archivo',
+    text: 'Se ha movido o eliminado, o no está en este ordenador.',
   },
   notDownloaded: {
     title: 'No se pudo descargar el archivo',
@@ -37,14 +37,14 @@ export const previews: Translation<typeof source> = {
     otherKind: 'Ostrel no tiene visor para este tipo.',
     tooLarge: 'Es demasiado grande para mostrarlo aquí.',
     unreadable: 'Está dañado o guardado de una forma que no se puede mostrar aquí.',
-    page: 'La página está vacía, es demasiado grande o no terminó de cargarse.',
+    page: 'La página está vacía, es demasiado grande o no ha terminado de cargarse.',
   },
   page: {
     enter: 'Entrar en el documento; Escape para volver',
     incomplete: 'Algo a lo que remite esta página falta o se ha bloqueado.',
     media: 'No se puede reproducir un vídeo o sonido de esta página.',
     unresponsive: 'La página no responde. Puedes esperar o cerrarla.',
-    crashed: 'La vista previa dejó de funcionar',
+    crashed: 'La vista previa ha dejado de funcionar',
   },
   zoom: {
     level: 'Zoom',

@@ -37,7 +37,7 @@ export const projects: Translation<typeof source> = {
     empty: 'Pon un flujo de trabajo en el mapa',
     emptyForOthers: 'Aún no hay nada en el mapa',
     emptyText: 'Así todos ven hasta dónde ha llegado el trabajo.',
-    onlyManagers: 'Los responsables de este proyecto eligen lo que muestra el mapa.',
+    onlyManagers: 'Los gestores de este proyecto eligen lo que muestra el mapa.',
     failed: 'No se pudo cargar el mapa',
     hidden: {
       one: '{count} flujo de trabajo de este mapa no está compartido contigo.',
@@ -54,7 +54,7 @@ export const projects: Translation<typeof source> = {
     icon: 'Icono',
     brief: 'Para qué es el proyecto',
     discard: 'Descartar los cambios',
-    onlyManagers: 'Solo los responsables de este proyecto pueden cambiarlo.',
+    onlyManagers: 'Solo los gestores de este proyecto pueden cambiarlo.',
     memory: 'Memoria',
     memoryText: 'Los agentes recuerdan lo que aprenden en este proyecto.',
     forget: '¿Desactivar la memoria?',
@@ -82,8 +82,8 @@ export const projects: Translation<typeof source> = {
   },
   faults: {
     conflict: 'Otra persona acaba de cambiar el proyecto. Míralo e inténtalo de nuevo.',
-    forbidden: 'Solo los responsables de este proyecto pueden hacerlo.',
+    forbidden: 'Solo los gestores de este proyecto pueden hacerlo.',
     not_found: 'Este proyecto ya no existe.',
-    failed_precondition: 'Un proyecto necesita al menos un responsable. Nombra antes a otra persona.',
+    failed_precondition: 'Un proyecto necesita al menos un gestor. Nombra antes a otra persona.',
   },
 };

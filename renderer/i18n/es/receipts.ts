@@ -24,7 +24,7 @@ export const receipts: Translation<typeof source> = {
   task_template: { created: 'Plantilla de tarea creada', updated: 'Plantilla de tarea modificada' },
   workflow_template: {
     created: 'Plantilla de flujo de trabajo creada',
-    updated: 'Plantilla de flujo modificada',
+    updated: 'Plantilla de flujo de trabajo modificada',
   },
   taskCount: { one: '{count} tarea', other: '{count} tareas' },
   fromChat: 'De otro chat',

@@ -6,7 +6,7 @@ export const settings: Translation<typeof source> = {
   look: 'Aspecto y sonido',
   language: 'Idioma',
   languageText: 'El idioma de esta ventana en este ordenador.',
-  theme: 'Colores',
+  theme: 'Paleta',
   themes: {
     ostrel: 'Ostrel',
     light: 'Claro',
@@ -36,7 +36,7 @@ export const settings: Translation<typeof source> = {
   achievements: 'Has conseguido un logro',
   errors: 'Algo ha ido mal',
   family: {
-    alert: 'Alert {number}',
+    alert: 'Alerta {number}',
     'bip-bop': 'Bip bop {number}',
     staplebops: 'Señal {number}',
     nope: 'Nope {number}',
@@ -54,7 +54,7 @@ export const settings: Translation<typeof source> = {
     open: 'Abrir ajustes',
     ask: 'Permitir',
     restart:
-      'Después de permitir Accesibilidad o Grabación de pantalla, cierra Ostrel y vuelve a abrirlo. Los agentes siguen preguntando antes de usar tus aplicaciones.',
+      'Después de permitir Accesibilidad o Grabación de pantalla, sal de Ostrel y vuelve a abrirlo. Los agentes siguen preguntando antes de usar tus aplicaciones.',
     failed: 'No se pudieron leer los permisos del sistema',
     notOpened: 'No se pudieron abrir los ajustes del sistema. Ábrelos tú, en Privacidad.',
     states: {

@@ -21,7 +21,7 @@ export const shell: Translation<typeof source> = {
   openingOrganization: 'Abriendo {name}',
   organizationFailed: 'No se pudo abrir la organización. Inténtalo de nuevo en un momento.',
   brokenView: 'Esta vista ha dejado de funcionar',
-  brokenViewText: 'Lo demás sigue funcionando. El texto guardado no se ha perdido.',
+  brokenViewText: 'Lo demás sigue funcionando. Lo guardado no se ha perdido.',
   offline: 'Sin conexión. Ves lo guardado a las {time}.',
   behind: 'La conexión es lenta o se ha perdido. Ves lo guardado a las {time}.',
   offlineUnknown: 'Sin conexión. Ves lo último que se guardó.',

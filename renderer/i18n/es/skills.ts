@@ -4,12 +4,12 @@ import type { Translation } from '../message.ts';
 export const skills: Translation<typeof source> = {
   new: 'Nueva habilidad',
   import: 'Importar una carpeta o un archivo ZIP…',
-  imported: '«{title}» está en tu biblioteca',
-  importedUnseen: 'La habilidad está en tu biblioteca',
-  importFailed: 'No se importó la habilidad',
+  imported: '«{title}» está en tu Biblioteca',
+  importedUnseen: 'La habilidad está en tu Biblioteca',
+  importFailed: 'No se ha importado la habilidad',
   importing: 'Importando la habilidad…',
   chooseAgain: 'Elegir de nuevo',
-  deleteText: 'Los agentes ya no podrán cargarla, tampoco los de las personas con quienes la compartiste.',
+  deleteText: 'Los agentes ya no podrán usarla, tampoco los de las personas con quienes la has compartido.',
   form: {
     name: 'Nombre',
     nameNote: 'Minúsculas, cifras y guiones, como lista-precios',
@@ -20,10 +20,10 @@ export const skills: Translation<typeof source> = {
   find: {
     open: 'Buscar habilidades en este ordenador…',
     title: 'Habilidades en este ordenador',
-    none: 'No se encontraron habilidades',
+    none: 'No se han encontrado habilidades',
     noneText: 'Una habilidad es una carpeta con un archivo llamado SKILL.md.',
-    failed: 'La búsqueda no funcionó',
-    truncated: 'No se buscó en todo. Elige una carpeta más pequeña para ver el resto.',
+    failed: 'La búsqueda no ha funcionado',
+    truncated: 'No se ha buscado en todo. Elige una carpeta más pequeña para ver el resto.',
     choose: 'Buscar en una carpeta…',
     add: 'Añadir',
     added: 'Añadida',
@@ -40,13 +40,13 @@ export const skills: Translation<typeof source> = {
     discardTitle: '¿Descartar tus cambios en {path}?',
     discardText: 'El archivo vuelve a su texto publicado.',
     overtaken:
-      'Este archivo cambió en otro lugar mientras escribías. Su versión más reciente está abajo; al publicar, tu texto la sustituye.',
+      'Este archivo ha cambiado en otro lugar mientras escribías. Su versión más reciente está abajo; al publicar, tu texto la sustituye.',
     newer: 'Versión más reciente',
     findings: 'Para corregir antes de publicar',
   },
   picker: {
     button: 'Usar una habilidad',
-    none: 'Aún no tienes habilidades. Añádelas en la biblioteca.',
+    none: 'Aún no tienes habilidades. Añádelas en la Biblioteca.',
     unavailable: 'Tus habilidades no están disponibles ahora.',
   },
   refusals: {
@@ -58,9 +58,10 @@ export const skills: Translation<typeof source> = {
       'Este archivo ZIP está dañado o no se puede importar en este formato. Descomprímelo y elige la carpeta.',
     zipName:
       'Ponle al archivo ZIP el nombre de la habilidad: minúsculas, cifras y guiones simples, hasta 64 caracteres, terminado en .zip.',
-    linkedFolder: 'Esta carpeta o archivo ZIP está detrás de un enlace. Elígelo en su ubicación real.',
+    linkedFolder:
+      'Esta carpeta o archivo ZIP se ha elegido a través de un enlace. Elígelo en su ubicación real.',
     readFailed:
-      'Los archivos de la habilidad están incompletos o cambiaron durante la lectura. Inténtalo de nuevo.',
+      'Los archivos de la habilidad están incompletos o han cambiado durante la lectura. Inténtalo de nuevo.',
     invalid: 'No es un paquete de habilidad válido.',
     selection: 'Elige un archivo .zip o una carpeta de habilidad.',
     searchAgain: 'Vuelve a buscar habilidades antes de añadir esta.',

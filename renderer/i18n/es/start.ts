@@ -7,5 +7,5 @@ export const start: Translation<typeof source> = {
   slow: 'Tus proyectos y chats aún se están abriendo. La primera vez tarda un poco más.',
   failed: 'Ostrel no pudo iniciarse',
   failedText:
-    'Cierra Ostrel desde la barra del sistema y vuelve a abrirlo. Tu trabajo está a salvo en este ordenador.',
+    'Sal de Ostrel desde su icono junto al reloj y vuelve a abrirlo. Tu trabajo está a salvo en este ordenador.',
 };

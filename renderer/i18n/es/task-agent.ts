@@ -20,8 +20,8 @@ export const taskAgent: Translation<typeof source> = {
   stopped: 'Se ha detenido el agente',
   elsewhere:
     'Su chat no está en este ordenador. Responde donde se ejecutó el agente o empieza de nuevo aquí.',
-  usageLimit: 'Un límite de uso semanal detuvo al agente. Empieza de nuevo cuando se restablezca.',
-  outcomeUnknown: 'No se sabe hasta dónde llegó. Revisa lo que hizo antes de empezar de nuevo.',
+  usageLimit: 'Un límite de uso semanal ha detenido al agente. Empieza de nuevo cuando se restablezca.',
+  outcomeUnknown: 'No se sabe hasta dónde ha llegado. Revisa lo que ha hecho antes de empezar de nuevo.',
   notStarted: 'El agente no pudo empezar',
   secret: 'Sus instrucciones parecen contener una contraseña o una clave. Quita esa parte.',
   someNotStarted: 'Una tarea no pudo empezar.',
@@ -57,7 +57,7 @@ export const taskAgent: Translation<typeof source> = {
   },
   suggestTitle: 'Sugerir un título',
   titleHint: 'Déjalo vacío y Ostrel la titula según la descripción',
-  noTitle: 'No se encontró un título mejor.',
+  noTitle: 'No se ha encontrado un título mejor.',
   renamed: 'Ahora se llama «{title}»',
   makeOfChat: 'Convertir en tarea',
   madeOfChat: 'Este chat es ahora una tarea.',
@@ -76,7 +76,7 @@ export const taskAgent: Translation<typeof source> = {
       skill: 'Una habilidad',
     },
     states: {
-      ready: 'Listo',
+      ready: 'Disponible',
       install: 'Se configurará automáticamente',
       missing: 'No se encuentra en este ordenador',
       connect: 'Conecta tu cuenta y vuelve a comprobar',

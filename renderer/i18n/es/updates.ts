@@ -6,7 +6,7 @@ export const updates: Translation<typeof source> = {
   progress: 'Progreso de la actualización',
   steps: {
     looking: 'Se está buscando la versión más reciente.',
-    fetching: 'La versión más reciente está en camino. Tu trabajo está a salvo.',
+    fetching: 'Se está descargando la versión más reciente. Tu trabajo está a salvo.',
     ready: 'La versión más reciente ya está aquí. Se instala en un momento y Ostrel se reinicia.',
     installing: 'Se está instalando la versión más reciente. Ostrel se reinicia solo.',
     stuck: 'No se pudo descargar la versión más reciente. Inténtalo de nuevo o descárgala en el navegador.',

@@ -16,7 +16,7 @@ export const voice: Translation<typeof source> = {
       denied: 'Permite a Ostrel usar el micrófono en los ajustes del sistema.',
       noMicrophone: 'No se pudo abrir ningún micrófono. Comprueba que haya uno conectado.',
       unavailable: 'No se pudo iniciar el reconocimiento de voz en este ordenador.',
-      nothingHeard: 'No se oyó ninguna palabra. Inténtalo más cerca del micrófono.',
+      nothingHeard: 'No se ha oído ninguna palabra. Inténtalo más cerca del micrófono.',
       failed: 'No se pudo transcribir lo que has dicho. Inténtalo de nuevo.',
     },
   },

@@ -10,7 +10,7 @@ export const achievements: Translation<typeof source> = {
   failed: 'Não foi possível carregar as conquistas',
   points: '{points} pontos',
   unlockedOn: 'Alcançada a {day}',
-  needs: 'Antes: {titles}',
+  needs: 'Depois de: {titles}',
   progress: '{value} de {target}',
   example: 'Experimente',
   celebration: 'Conquista alcançada: {title}',

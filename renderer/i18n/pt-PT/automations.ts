@@ -4,7 +4,7 @@ import type { Translation } from '../message.ts';
 export const automations: Translation<typeof source> = {
   new: 'Nova automatização',
   name: 'Título',
-  runsFor: 'Executa para',
+  runsFor: 'Executada por',
   schedule: 'Agendamento',
   nextRun: 'Próxima execução',
   status: 'Estado',
@@ -33,7 +33,7 @@ export const automations: Translation<typeof source> = {
       one: 'Semanalmente, {days} às {time}',
       other: 'A cada {count} semanas, {days} às {time}',
     },
-    monthly: 'Mensalmente, no dia {days} às {time}',
+    monthly: 'A {days} de cada mês, às {time}',
     hours: {
       one: 'De hora a hora',
       other: 'A cada {count} horas',
@@ -49,9 +49,9 @@ export const automations: Translation<typeof source> = {
   },
   outcomes: {
     nothing_new: 'nada de novo',
-    created: 'iniciou trabalho',
+    created: 'trabalho iniciado',
     failed: 'a verificação falhou',
-    ran_anyway: 'a verificação falhou e foi executada na mesma',
+    ran_anyway: 'a verificação falhou, mas a automatização foi executada',
   },
   states: {
     failed: 'Não começou',
@@ -60,12 +60,12 @@ export const automations: Translation<typeof source> = {
     noTemplate: 'Falta o modelo',
   },
   reasons: {
-    access: 'Já não pode iniciar este trabalho. Fale com um responsável do projeto e tente novamente.',
+    access: 'Já não pode iniciar este trabalho. Fale com um gestor do projeto e tente de novo.',
     template: 'O modelo já não está disponível.',
     snapshot: 'O modelo mudou entretanto. A próxima execução usa o novo.',
     invalid: 'A automatização foi alterada ou desligada antes de esta execução chegar.',
-    configuration: 'O modelo não pode começar como está. Reveja as tarefas e a sua ordem.',
-    connector: 'Precisa de um conector que não tem. Obtenha acesso e tente novamente.',
+    configuration: 'O modelo não pode começar como está. Reveja as tarefas e a ordem delas.',
+    connector: 'Precisa de um conector que não tem. Obtenha acesso e tente de novo.',
   },
   issues: {
     field: 'O campo «{name}» do modelo precisa de um valor que um agendamento não pode dar.',
@@ -74,7 +74,7 @@ export const automations: Translation<typeof source> = {
   },
   dismiss: {
     title: 'Dispensar esta execução?',
-    text: 'O seu trabalho nunca será iniciado. As seguintes não são afetadas.',
+    text: 'O trabalho desta execução nunca será iniciado. As execuções seguintes não são afetadas.',
   },
   delete: {
     title: 'Eliminar a automatização «{title}»?',
@@ -101,8 +101,8 @@ export const automations: Translation<typeof source> = {
   },
   runner: {
     title: 'Escolher quem a executa',
-    text: 'É executada no computador dessa pessoa, com os seus conectores. Um colega pode ter de a aprovar primeiro.',
-    asked: 'Só é executada após a sua aprovação.',
+    text: 'É executada no computador da pessoa escolhida, com os conectores dela. Um colega pode ter de a aprovar primeiro.',
+    asked: 'Só é executada após a aprovação dessa pessoa.',
   },
   card: {
     noCheck: 'É removida',
@@ -138,7 +138,7 @@ export const automations: Translation<typeof source> = {
   faults: {
     conflict: 'Isto acabou de ser alterado. Feche e volte a ver.',
     forbidden: 'Já não pode fazer isto com esta automatização.',
-    not_found: 'Esta automatização ou o seu modelo já não existe.',
+    not_found: 'Esta automatização ou o modelo dela já não existe.',
   },
   runnerApproval: {
     row: {

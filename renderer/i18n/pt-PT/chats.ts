@@ -66,7 +66,7 @@ export const chats: Translation<typeof source> = {
   goOnPrompt: 'Continua de onde paraste.',
   list: {
     label: 'As suas conversas',
-    search: 'Pesquisar títulos',
+    search: 'Pesquisar',
     searchArchived: 'Pesquisar no arquivo',
     archived: 'Conversas arquivadas',
     pinned: 'Afixadas',
@@ -229,7 +229,7 @@ export const chats: Translation<typeof source> = {
     incompatible:
       'O programa dos agentes está danificado ou não corresponde a esta versão. Instale o Ostrel de novo.',
     unavailable: 'De momento, os agentes não estão disponíveis. Tente de novo daqui a pouco.',
-    unknown: 'Não resultou. Tente de novo.',
+    unknown: 'Não funcionou. Tente de novo.',
   },
   dock: {
     label: 'À sua espera',

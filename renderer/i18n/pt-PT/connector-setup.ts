@@ -8,7 +8,7 @@ export const connectorSetup: Translation<typeof source> = {
   serviceText:
     'Este computador lê o que o serviço oferece. As credenciais servem para isso e para um teste, e não são guardadas.',
   address: 'Endereço do serviço',
-  loginKind: 'Tipo de autenticação',
+  loginKind: 'Tipo de credenciais',
   kinds: {
     windows: 'Conta Windows',
     basic: 'Utilizador e palavra-passe',

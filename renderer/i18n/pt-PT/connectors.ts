@@ -3,7 +3,7 @@ import type { Translation } from '../message.ts';
 
 export const connectors: Translation<typeof source> = {
   title: 'Conectores',
-  text: 'Os agentes acedem aos outros sistemas da sua organização através de conectores, com a sua própria conta.',
+  text: 'Através de conectores, os agentes acedem aos outros sistemas da organização com a conta que tem neles.',
   brief: 'Ligue as suas ferramentas',
   briefText: 'Os agentes podem trabalhar com o que ligar. Também o pode fazer mais tarde nas definições.',
   none: 'Ainda não há conectores',
@@ -37,7 +37,7 @@ export const connectors: Translation<typeof source> = {
   faults: {
     forbidden: 'A sua organização já não o permite.',
     conflict: 'Entretanto houve alterações. Verifique e tente de novo.',
-    unknown: 'Não resultou. Tente de novo.',
+    unknown: 'Não funcionou. Tente de novo.',
   },
   tools: {
     open: 'Ferramentas',

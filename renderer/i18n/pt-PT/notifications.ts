@@ -8,8 +8,8 @@ export const notifications: Translation<typeof source> = {
   markAll: 'Marcar todas como lidas',
   empty: 'Ainda não há notificações',
   failed: 'Não foi possível carregar as notificações',
-  added: 'Foi adicionado a «{project}»',
-  addedBy: '{person} adicionou-o a «{project}»',
+  added: 'Já faz parte de «{project}»',
+  addedBy: '{person} deu-lhe acesso a «{project}»',
   shared: {
     skill: '{person} partilhou consigo a competência «{title}»',
     task_template: '{person} partilhou consigo o modelo de tarefa «{title}»',

@@ -2,7 +2,7 @@ import type { pending as source } from '../en/pending.ts';
 import type { Translation } from '../message.ts';
 
 export const pending: Translation<typeof source> = {
-  title: 'Pendente',
+  title: 'Pendentes',
   groups: {
     questions: 'Perguntas e aprovações',
     reviews: 'Revisões',

@@ -2,10 +2,10 @@ import type { people as source } from '../en/people.ts';
 import type { Translation } from '../message.ts';
 
 export const people: Translation<typeof source> = {
-  title: 'Colaboradores',
+  title: 'Participantes',
   add: 'Adicionar pessoas',
   as: 'Entram como',
-  search: 'Procurar por nome',
+  search: 'Pesquisar por nome',
   moreFound: {
     one: 'Mais {count} pessoa; escreva um nome.',
     other: 'Mais {count} pessoas; escreva um nome.',
@@ -14,11 +14,11 @@ export const people: Translation<typeof source> = {
   onlyMembers:
     'Só aparecem membros de {organization}. Um administrador convida as outras pessoas na aplicação web do Ostrel.',
   searchFailed: 'Não foi possível procurar pessoas. Verifique a sua ligação.',
-  added: '{name} já faz parte.',
+  added: '{name} já faz parte do projeto.',
   name: 'Nome',
-  role: 'Papel',
-  roleOf: 'Papel de {name}',
-  roles: { manager: 'Responsável', editor: 'Editor', collaborator: 'Colaborador', viewer: 'Leitor' },
+  role: 'Função',
+  roleOf: 'Função de {name}',
+  roles: { manager: 'Gestor', editor: 'Editor', collaborator: 'Colaborador', viewer: 'Leitor' },
   may: {
     manager: 'Pode fazer tudo, também alterar as pessoas e as definições.',
     editor: 'Pode alterar todas as tarefas e entregá-las a outros.',
@@ -27,24 +27,24 @@ export const people: Translation<typeof source> = {
   },
   you: 'você',
   folder: 'Pasta',
-  linked: 'Ligada a {day}',
-  notLinked: 'Não ligada',
+  linked: 'Associada em {day}',
+  notLinked: 'Não associada',
   remove: 'Remover',
   removeOne: 'Remover {name}',
   makeViewer: 'Passar {name} a leitor',
   leave: 'Sair do projeto',
   leaveNow: 'Sair',
   question: '{action}?',
-  private: 'Só está cá você',
+  private: 'Não há aqui mais ninguém',
   privateText: 'Este projeto é privado. Escolha outro para ver quem trabalha nele.',
   nothingToHandOver: 'Nenhuma tarefa, revisão ou automatização deste projeto depende de {name}.',
   nothingOfYours:
-    'Nenhuma tarefa, revisão ou automatização depende de si. Alguém do projeto pode voltar a adicioná-lo.',
+    'Nenhuma tarefa, revisão ou automatização depende de si. Alguém do projeto pode voltar a dar-lhe acesso.',
   noSuccessor:
     'Ainda ninguém pode assumir o trabalho. Adicione primeiro alguém que possa trabalhar em tarefas.',
   everythingTo: {
-    one: '{count} coisa precisa de alguém novo. Passa para',
-    other: '{count} coisas precisam de alguém novo. Passam para',
+    one: '{count} assunto precisa de outro responsável. Passa para',
+    other: '{count} assuntos precisam de outro responsável. Passam para',
   },
   counts: 'Por fazer: {open}. Concluído: {finished}.',
   creditPasses: 'O trabalho concluído passa a nomear o novo responsável, não {name}.',

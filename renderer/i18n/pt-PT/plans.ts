@@ -24,7 +24,7 @@ export const plans: Translation<typeof source> = {
     installing: 'A verificar e a instalar a ferramenta.',
     signedOut: 'Instalado. Inicie sessão para usar o seu plano.',
     signingIn: 'Conclua o início de sessão no navegador.',
-    signedIn: 'Sessão iniciada. Escolha os modelos numa conversa ou tarefa.',
+    signedIn: 'Sessão iniciada. Escolha os modelos de IA numa conversa ou tarefa.',
     apiKey:
       'Sessão iniciada com uma chave de API: a utilização é faturada a essa chave, não a uma subscrição.',
   },
@@ -79,7 +79,7 @@ export const plans: Translation<typeof source> = {
       task: 'O plano está pronto. Execute a tarefa de novo.',
     },
     notNow: 'Agora não',
-    withdrawn: 'A sua organização já não disponibiliza o plano {name}. Use outro modelo.',
+    withdrawn: 'A sua organização já não disponibiliza o plano {name}. Use outro modelo de IA.',
   },
   run: {
     limit: 'O limite de utilização do seu plano foi atingido. Tente de novo quando for reposto.',
@@ -101,6 +101,6 @@ export const plans: Translation<typeof source> = {
     weekly: 'O seu plano {name} está perto do limite semanal.',
     general: 'O seu plano {name} está perto do limite.',
     used: 'Já usou {percent}%.',
-    resets: 'É reposto a {day}, às {time}.',
+    resets: 'Reposição: {day}, às {time}.',
   },
 };

@@ -6,9 +6,9 @@ export const previews: Translation<typeof source> = {
   reload: 'Voltar a carregar',
   stale: '{reason}. Era assim da última vez.',
   empty: 'Este ficheiro está vazio',
-  truncated: 'Só é mostrada uma parte. Abra o ficheiro noutra app para ver tudo.',
+  truncated: 'Só é mostrada uma parte. Abra o ficheiro noutra aplicação para ver tudo.',
   notOpened:
-    'Não foi possível abrir o ficheiro noutra app. Programas e scripts nunca são abertos; tente «Mostrar na pasta».',
+    'Não foi possível abrir o ficheiro noutra aplicação. Programas e scripts nunca são abertos; tente «Mostrar na pasta».',
   embeddedOmitted: '(conteúdo incorporado, não mostrado)',
   embeddedTruncated: '(apenas parte da tabela)',
   sheets: 'Folhas',
@@ -21,7 +21,7 @@ export const previews: Translation<typeof source> = {
   },
   notDownloaded: {
     title: 'Não foi possível transferir o ficheiro',
-    text: 'Está apenas na nuvem. Verifique a ligação e tente novamente.',
+    text: 'Está apenas na nuvem. Verifique a ligação e tente de novo.',
   },
   refused: {
     title: 'Este ficheiro não pode ser aberto aqui',
@@ -33,7 +33,7 @@ export const previews: Translation<typeof source> = {
   },
   none: {
     title: 'Sem pré-visualização para este ficheiro',
-    office: 'Os ficheiros Word e PowerPoint abrem no seu próprio programa.',
+    office: 'Os ficheiros Word e PowerPoint abrem no respetivo programa.',
     otherKind: 'O Ostrel não tem visualizador para este tipo.',
     tooLarge: 'É demasiado grande para mostrar aqui.',
     unreadable: 'Está danificado ou guardado de uma forma que não pode ser mostrada aqui.',

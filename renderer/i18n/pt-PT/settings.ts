@@ -27,16 +27,16 @@ export const settings: Translation<typeof source> = {
   compact: 'Compacta',
   homePicture: 'Imagem no Início',
   reducedMotion: 'Menos movimento',
-  reducedMotionText: 'Nada se mexe sem que o mexa',
+  reducedMotionText: 'Nada se move sozinho',
   sounds: 'Sons',
   volume: 'Volume',
   play: 'Ouvir',
   agent: 'Um agente terminou',
   permissions: 'Algo precisa da sua autorização',
-  achievements: 'Conseguiu uma conquista',
+  achievements: 'Alcançou uma conquista',
   errors: 'Algo correu mal',
   family: {
-    alert: 'Alert {number}',
+    alert: 'Alerta {number}',
     'bip-bop': 'Bip bop {number}',
     staplebops: 'Sinal {number}',
     nope: 'Nope {number}',
@@ -54,7 +54,7 @@ export const settings: Translation<typeof source> = {
     open: 'Abrir definições',
     ask: 'Permitir',
     restart:
-      'Depois de permitir a Acessibilidade ou a Gravação do ecrã, feche o Ostrel e volte a abri-lo. Os agentes continuam a perguntar antes de usar as suas aplicações.',
+      'Depois de permitir a Acessibilidade ou a Gravação do ecrã, saia do Ostrel e volte a abri-lo. Os agentes continuam a perguntar antes de usar as suas aplicações.',
     failed: 'Não foi possível ler as permissões do sistema',
     notOpened: 'Não foi possível abrir as definições do sistema. Abra-as manualmente, em Privacidade.',
     states: {

@@ -4,12 +4,12 @@ import type { Translation } from '../message.ts';
 export const skills: Translation<typeof source> = {
   new: 'Nova competência',
   import: 'Importar uma pasta ou um ficheiro ZIP…',
-  imported: '«{title}» está na sua biblioteca',
-  importedUnseen: 'A competência está na sua biblioteca',
+  imported: '«{title}» está na sua Biblioteca',
+  importedUnseen: 'A competência está na sua Biblioteca',
   importFailed: 'A competência não foi importada',
   importing: 'A importar a competência…',
   chooseAgain: 'Escolher novamente',
-  deleteText: 'Os agentes deixam de a poder carregar, incluindo os das pessoas com quem a partilhou.',
+  deleteText: 'Os agentes deixam de a poder usar, incluindo os das pessoas com quem a partilhou.',
   form: {
     name: 'Nome',
     nameNote: 'Minúsculas, algarismos e hífenes, como lista-precos',
@@ -46,7 +46,7 @@ export const skills: Translation<typeof source> = {
   },
   picker: {
     button: 'Usar uma competência',
-    none: 'Ainda não tem competências. Adicione-as na biblioteca.',
+    none: 'Ainda não tem competências. Adicione-as na Biblioteca.',
     unavailable: 'As suas competências não estão disponíveis de momento.',
   },
   refusals: {
@@ -57,9 +57,9 @@ export const skills: Translation<typeof source> = {
       'Este ficheiro ZIP está danificado ou num formato que não pode ser importado. Extraia-o e escolha a pasta.',
     zipName:
       'Dê ao ficheiro ZIP o nome da competência: minúsculas, algarismos e hífenes simples, até 64 caracteres, terminado em .zip.',
-    linkedFolder: 'Esta pasta ou ficheiro ZIP está atrás de uma ligação. Escolha-o no local real.',
-    readFailed:
-      'Os ficheiros da competência estão incompletos ou mudaram durante a leitura. Tente novamente.',
+    linkedFolder:
+      'Esta pasta ou ficheiro ZIP foi escolhido através de um atalho. Escolha-o no local onde realmente está.',
+    readFailed: 'Os ficheiros da competência estão incompletos ou mudaram durante a leitura. Tente de novo.',
     invalid: 'Não é um pacote de competência válido.',
     selection: 'Escolha um ficheiro .zip ou uma pasta de competência.',
     searchAgain: 'Procure novamente competências antes de adicionar esta.',
@@ -78,19 +78,19 @@ export const skills: Translation<typeof source> = {
     unsupportedField:
       'O cabeçalho de SKILL.md só pode conter name, description, license, compatibility e metadata.',
     metadataInvalid: '«metadata» em SKILL.md admite até 64 pares de nome e texto.',
-    uploadFailed: 'A competência enviada falhou a verificação do serviço do Ostrel. Tente novamente.',
+    uploadFailed: 'A competência enviada falhou a verificação do serviço do Ostrel. Tente de novo.',
     secretName:
-      'Um ficheiro desta competência parece conter uma palavra-passe ou chave. Remova-a e tente novamente.',
-    secret: '«{path}» parece conter uma palavra-passe ou chave. Remova-a e tente novamente.',
+      'Um ficheiro desta competência parece conter uma palavra-passe ou chave. Remova-a e tente de novo.',
+    secret: '«{path}» parece conter uma palavra-passe ou chave. Remova-a e tente de novo.',
     fileName: 'Mude o nome de «{path}»: não funciona em todos os computadores.',
     nameClash: 'Mude o nome de «{path}»: outro ficheiro ou pasta tem o mesmo nome, à parte as maiúsculas.',
-    linkedFile: '«{path}» é uma ligação ou um ficheiro especial. Substitua-o por um ficheiro normal.',
-    archive: '«{path}» é um arquivo. Extraia-o ou remova-o.',
+    linkedFile: '«{path}» é um atalho ou um ficheiro especial. Substitua-o por um ficheiro normal.',
+    archive: '«{path}» é um ficheiro comprimido. Extraia-o ou remova-o.',
     program: '«{path}» é um programa. Uma competência pode conter scripts, mas não programas.',
     credentialFile: '«{path}» é um ficheiro de palavras-passe ou chaves. Remova-o.',
     officeInvalid: 'O documento do Office «{path}» está danificado. Substitua-o ou remova-o.',
     officeTooLarge: 'O documento do Office «{path}» é demasiado grande.',
     officeProgram: 'O documento do Office «{path}» tem um programa incorporado. Remova o programa.',
-    officeArchive: 'O documento do Office «{path}» tem um arquivo incorporado. Remova o arquivo.',
+    officeArchive: 'O documento do Office «{path}» tem um ficheiro comprimido incorporado. Remova-o.',
   },
 };

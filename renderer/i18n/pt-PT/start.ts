@@ -7,5 +7,5 @@ export const start: Translation<typeof source> = {
   slow: 'Os seus projetos e conversas ainda estão a abrir. A primeira vez demora um pouco mais.',
   failed: 'O Ostrel não conseguiu iniciar',
   failedText:
-    'Saia do Ostrel a partir da barra do sistema e volte a abri-lo. O seu trabalho está seguro neste computador.',
+    'Saia do Ostrel no ícone junto ao relógio e volte a abri-lo. O seu trabalho está seguro neste computador.',
 };

@@ -35,8 +35,8 @@ export const steps: Translation<typeof source> = {
     validate: { running: 'A verificar uma competência', done: 'Competência verificada' },
     get: { running: 'A ler uma competência', done: 'Competência lida' },
     create: {
-      running: 'A adicionar uma competência à biblioteca',
-      done: 'Competência adicionada à biblioteca',
+      running: 'A adicionar uma competência à Biblioteca',
+      done: 'Competência adicionada à Biblioteca',
     },
     update: { running: 'A alterar uma competência', done: 'Competência alterada' },
   },
@@ -143,9 +143,18 @@ export const steps: Translation<typeof source> = {
     get: { running: 'A ler um modelo', done: 'Modelo lido' },
     task_create: { running: 'A criar um modelo de tarefa', done: 'Modelo de tarefa criado' },
     task_update: { running: 'A alterar um modelo de tarefa', done: 'Modelo de tarefa alterado' },
-    workflow_create: { running: 'A criar um modelo de fluxo', done: 'Modelo de fluxo criado' },
-    workflow_update: { running: 'A alterar um modelo de fluxo', done: 'Modelo de fluxo alterado' },
-    workflow_validate: { running: 'A verificar um modelo de fluxo', done: 'Modelo de fluxo verificado' },
+    workflow_create: {
+      running: 'A criar um modelo de fluxo de trabalho',
+      done: 'Modelo de fluxo de trabalho criado',
+    },
+    workflow_update: {
+      running: 'A alterar um modelo de fluxo de trabalho',
+      done: 'Modelo de fluxo de trabalho alterado',
+    },
+    workflow_validate: {
+      running: 'A verificar um modelo de fluxo de trabalho',
+      done: 'Modelo de fluxo de trabalho verificado',
+    },
     fork: { running: 'A duplicar um modelo', done: 'Modelo duplicado' },
     archive: { running: 'A arquivar ou restaurar um modelo', done: 'Modelo arquivado ou restaurado' },
   },

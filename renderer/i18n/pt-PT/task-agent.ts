@@ -23,7 +23,7 @@ export const taskAgent: Translation<typeof source> = {
   outcomeUnknown: 'Não se sabe até onde chegou. Veja o que fez antes de recomeçar.',
   notStarted: 'O agente não conseguiu começar',
   secret: 'As instruções parecem conter uma palavra-passe ou chave. Retire essa parte.',
-  someNotStarted: 'Uma tarefa não conseguiu começar.',
+  someNotStarted: 'Uma tarefa não pôde começar.',
   taskNotStarted: '«{title}» não pôde começar.',
   stages: {
     task_read: 'Não foi possível ler a tarefa. Tente de novo.',
@@ -36,9 +36,10 @@ export const taskAgent: Translation<typeof source> = {
   },
   reset: 'Repor agente',
   resetTitle: 'Repor o agente?',
-  resetText: 'O agente para e a tarefa fica por começar. A conversa e os ficheiros mantêm-se.',
-  model: 'Modelo',
-  otherModel: 'Um modelo que não tem',
+  resetText:
+    'O agente é interrompido e a tarefa volta a ficar por começar. A conversa e os ficheiros mantêm-se.',
+  model: 'Modelo de IA',
+  otherModel: 'Um modelo de IA que não tem',
   missing: {
     skill: 'Uma competência que não tem',
     connector: 'Um conector que não tem',
@@ -64,7 +65,7 @@ export const taskAgent: Translation<typeof source> = {
   repair: {
     title: 'Verificar e reparar',
     text: 'O agente precisa disto para poder trabalhar aqui.',
-    ready: 'O agente tem tudo o que precisa.',
+    ready: 'O agente tem tudo aquilo de que precisa.',
     kinds: {
       workspace: 'Pasta «{name}»',
       connector: 'Conector «{name}»',
@@ -75,12 +76,12 @@ export const taskAgent: Translation<typeof source> = {
       skill: 'Uma competência',
     },
     states: {
-      ready: 'Pronto',
-      install: 'Será configurado automaticamente',
-      missing: 'Não encontrado neste computador',
+      ready: 'Tudo em ordem',
+      install: 'A configuração é automática',
+      missing: 'Não está neste computador',
       connect: 'Ligue a sua conta e verifique de novo',
       policy: 'A sua organização não lho disponibiliza. Fale com um administrador.',
-      unavailable: 'Não pode ser configurado de momento',
+      unavailable: 'De momento não é possível configurar',
     },
     neededBy: 'Para: {titles}',
     locate: 'Procurar pasta',

@@ -6,10 +6,10 @@ export const updates: Translation<typeof source> = {
   progress: 'Progresso da atualização',
   steps: {
     looking: 'A procurar a versão mais recente.',
-    fetching: 'A versão mais recente vem a caminho. O seu trabalho está seguro.',
+    fetching: 'A versão mais recente está a ser transferida. O seu trabalho está seguro.',
     ready: 'A versão mais recente já chegou. A instalação demora um momento e depois o Ostrel reinicia.',
     installing: 'A versão mais recente está a ser instalada. O Ostrel reinicia sozinho.',
-    stuck: 'Não foi possível obter a versão mais recente. Tente de novo ou transfira-a no navegador.',
+    stuck: 'Não foi possível transferir a versão mais recente. Tente de novo ou transfira-a no navegador.',
   },
   install: 'Instalar e reiniciar',
   fetchYourself: 'Transferir no navegador',
@@ -21,6 +21,6 @@ export const updates: Translation<typeof source> = {
     install: 'Não foi possível instalar a atualização. Tente de novo.',
     installer: 'Não foi possível abrir o navegador. Tente de novo.',
     look: 'O Ostrel não conseguiu procurar atualizações.',
-    download: 'Não foi possível obter a versão mais recente.',
+    download: 'Não foi possível transferir a versão mais recente.',
   },
 };

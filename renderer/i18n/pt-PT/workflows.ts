@@ -41,9 +41,9 @@ export const workflows: Translation<typeof source> = {
   times: '{limit} ×',
   members: 'Pessoas',
   you: 'você',
-  roleOf: 'Papel de {name}',
+  roleOf: 'Função de {name}',
   roles: {
-    manager: 'Responsável',
+    manager: 'Gestor',
     editor: 'Editor',
     collaborator: 'Colaborador',
     viewer: 'Leitor',
