@@ -10,10 +10,13 @@ const OUTSIDE = 'target="_blank" rel="noopener noreferrer nofollow"';
 
 describe('sanitising', () => {
   test.for([
-    ['<title>t</title><article id=a>a<script>1</script><!--c--></article>', 'a'],
+    [
+      '<title>t</title><article id=a>a<script>1</script><!--c--></article><form>b</form>',
+      '<div>a</div><div>b</div>',
+    ],
     [
       '<form action="https://a.example"><p>Amount: 40</p><input value=x><button>Pay</button></form>',
-      '<p>Amount: 40</p>',
+      '<div><p>Amount: 40</p></div>',
     ],
     ...[
       ['background: #1b2a49; color: #fff', 'background-color: #1b2a49; color: #fff'],
@@ -25,21 +28,16 @@ describe('sanitising', () => {
         'background: linear-gradient(90deg, rgb(1, 2, 3), red); color: #fff',
         'background-color: rgb(1, 2, 3); color: #fff',
       ],
-      ['color: #fff; padding: 1px; background: url(https://a.example/red) 10px', 'padding: 1px'],
+      ['color: #fff; padding: 1px; background: url(https://a.example/red) 10px', 'color: #fff; padding: 1px'],
       ['background: none; color: #fff', 'color: #fff'],
     ].map(([style, safe]) => [`<b style="${style}">`, `<b style="${safe}"></b>`] as const),
-    [
-      '<td background=x><table><tr><td background=x><font color="#fff">a</font><b bgcolor=x style="color: #fff">b</b>',
-      '<table><tbody><tr><td><font>a</font><b>b</b></td></tr></tbody></table>',
-    ],
-    [
-      '<p style="background: url(x)"><i style="color: #fff">a<b style="background: #000; color: #fff">b</b></i></p>',
-      '<p><i>a<b style="background-color: #000; color: #fff">b</b></i></p>',
-    ],
-    [
-      '<body style="background: #000"><section><p style="color: #fff">a</p></section>',
-      '<div style="background-color: #000"><p style="color: #fff">a</p></div>',
-    ],
+    ...['style="background: #000"', 'bgcolor=#000'].map(
+      (ground) =>
+        [
+          `<body ${ground}><p style="color: #fff">a</p>`,
+          '<div style="background-color: #000"><p style="color: #fff">a</p></div>',
+        ] as const,
+    ),
     [
       '<b style="background: linear-gradient(red, rgb(1, 2, 3)) Gold">',
       '<b style="background-color: Gold"></b>',

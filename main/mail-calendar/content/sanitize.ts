@@ -5,8 +5,10 @@ import { httpsLink, webLink } from './links.ts';
 import { escapeAttribute, escapeText } from './text.ts';
 
 const VOID = words('br hr img col');
-/** Shown as plain blocks where they have a background, on which the texts inside were coloured. */
-const SECTIONS = words('body article section main header footer aside nav form');
+/** Shown as plain blocks, so that their texts do not run together. */
+const SECTIONS = words(
+  'article section main header footer aside nav form fieldset legend details summary address',
+);
 const STYLE_PROPERTIES =
   words(`color background-color font-weight font-style font-size font-family text-decoration
   text-align text-indent line-height vertical-align white-space margin margin-top margin-bottom margin-left margin-right
@@ -33,21 +35,18 @@ const OPENS_OUTSIDE = ' target="_blank" rel="noopener noreferrer nofollow"';
 /** HTML that runs nothing and loads nothing by itself. Pictures that it does not hold become hidden placeholders. */
 export function sanitizeMailHtml(html: string): string {
   const pieces: string[] = [];
-  const open: { readonly tagName: string | null; readonly overPicture: boolean }[] = [];
+  const open: (string | null)[] = [];
   walkHtml(html, {
     text: (text) => pieces.push(escapeText(text)),
     open(element) {
       const safe = safeAttributes(element);
-      const losesPicture = !hasGround(safe) && element.attrs.some(setsPicture);
-      const overPicture = losesPicture || (!hasGround(safe) && open.at(-1)?.overPicture === true);
-      if (overPicture) dropTextColor(safe);
-      const isSection = SECTIONS.has(element.tagName) && hasGround(safe);
+      const isSection = SECTIONS.has(element.tagName) || (element.tagName === 'body' && hasGround(safe));
       const tagName = isSection ? 'div' : MAIL_ELEMENTS.has(element.tagName) ? element.tagName : null;
-      open.push({ tagName, overPicture });
+      open.push(tagName);
       if (tagName !== null) pieces.push(startTag(tagName, element, safe));
     },
     close() {
-      const tagName = open.pop()?.tagName;
+      const tagName = open.pop();
       if (tagName && !VOID.has(tagName)) pieces.push(`</${tagName}>`);
     },
   });
@@ -64,28 +63,20 @@ export function cutHtml(html: string, maxLength: number): string {
 
 function safeAttributes({ tagName, attrs }: HtmlElement): Map<string, string> {
   const safe = new Map<string, string>();
-  for (const { name, value } of attrs) {
+  for (const { name, value } of tagName === 'body' ? attrs.map(asStyle) : attrs) {
     const kept = isMailAttribute(tagName, name) ? safeValue(name, value) : null;
     if (kept !== null) safe.set(name, kept);
   }
   return safe;
 }
 
+/** Only a table takes this attribute, and the body becomes a plain block. */
+function asStyle({ name, value }: HtmlElement['attrs'][number]) {
+  return name === 'bgcolor' ? { name: 'style', value: `background-color: ${value}` } : { name, value };
+}
+
 function hasGround(safe: ReadonlyMap<string, string>): boolean {
   return safe.has('bgcolor') || /(?:^|; )background-color: (?!transparent)/.test(safe.get('style') ?? '');
-}
-
-function setsPicture({ name, value }: HtmlElement['attrs'][number]): boolean {
-  if (name !== 'style') return name === 'background';
-  return value.split(';').some((one) => /^\s*background(?:-image)?\s*:/i.test(one) && one.includes('('));
-}
-
-/** It was chosen for a picture that is not there. */
-function dropTextColor(safe: Map<string, string>): void {
-  safe.delete('color');
-  const style = (safe.get('style') ?? '').split('; ').filter((one) => !one.startsWith('color: '));
-  if (style.join('') === '') safe.delete('style');
-  else safe.set('style', style.join('; '));
 }
 
 function startTag(tagName: string, { attrs }: HtmlElement, safe: Map<string, string>): string {

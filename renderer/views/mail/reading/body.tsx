@@ -7,6 +7,7 @@ import { classes } from '../../../parts/classes.ts';
 import { useCall } from '../../mail-calendar/calls.ts';
 import { useWebOpener } from '../../previews/web-opener.ts';
 import { buildMail, exposeLinks } from '../html.ts';
+import { keepReadable } from '../readable.ts';
 import css from './reading.module.css';
 
 const MAX_REMOTE_PICTURES = 4 * INLINE_IMAGE_IDS;
@@ -58,6 +59,7 @@ export function HtmlBody({ accountId, messageId, html, onMailTo }: HtmlBodyProps
     setRemote(content.querySelector('[data-remote-src]') ? 'hidden' : 'none');
     root.adoptedStyleSheets = [MAIL_STYLE];
     root.replaceChildren(content);
+    if (HAS_COLORS.test(html)) keepReadable(root);
   }, [html]);
 
   const loadInline = useEffectEvent(async () => {

@@ -6,6 +6,7 @@ import { TextField } from '../../../parts/field.tsx';
 import { webAddress } from '../../../parts/markdown/links.tsx';
 import { useToast } from '../../../parts/toasts.tsx';
 import { buildMail } from '../html.ts';
+import { keepReadable } from '../readable.ts';
 import { pastedHtml } from './paste.ts';
 import css from './writing.module.css';
 
@@ -31,7 +32,10 @@ export function Editor({ ref, html, autoFocus, onChange }: EditorProps) {
   const toast = useToast();
   const typed = useRef<string | null>(null);
   useLayoutEffect(() => {
-    if (html !== typed.current) ref.current?.replaceChildren(buildMail(html));
+    if (html !== typed.current && ref.current) {
+      ref.current.replaceChildren(buildMail(html));
+      keepReadable(ref.current);
+    }
     typed.current = html;
   }, [ref, html]);
   useLayoutEffect(() => {
