@@ -184,6 +184,11 @@ export class CloudProductContext {
     return now;
   }
 
+  /** Whose organization is open here, also while the cloud does not confirm the sign-in. */
+  openScope(): LocalDataScope | null {
+    return activeScope(this.#options.session.snapshot);
+  }
+
   readableLocalAccess(): LocalDataAccess {
     const { phase, cacheGenerationId } = this.#options.localData.snapshot;
     const readable =

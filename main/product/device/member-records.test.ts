@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { ACME, BOLT, MEMBER } from '../../cloud/testing/session-fixture.ts';
+import { ACME, BOLT, MEMBER, unanswered } from '../../cloud/testing/session-fixture.ts';
 import { defaultMemberPreferences } from '../../contracts/product-api/member/preferences.ts';
 import { uuid } from '../../support/testing/uuid.ts';
 import { SCOPE, signedInApplication } from '../testing/application.ts';
@@ -65,6 +65,18 @@ test('a preference may be as large as its contract allows', async () => {
   await application.saveMemberPreference(member, { key: 'catalogDiscovery', value });
   const loaded = await application.loadMemberPreferences(member);
   expect(loaded.ok && loaded.value.catalogDiscovery.models?.unseen.length).toBe(5_000);
+});
+
+test('a note is kept at once although the sign-in has run out and cannot be renewed', async () => {
+  const { application, session } = await signedInApplication({});
+  session.auth.refreshSession.mockImplementation(() => unanswered(undefined));
+  await session.time.advance(3_600_000);
+  expect(await application.saveItemNote(member, uuid(1), 'Ask for the second page.')).toMatchObject({
+    ok: true,
+  });
+  expect(await application.loadItemNotes(member, [uuid(1)])).toMatchObject({
+    value: { [uuid(1)]: 'Ask for the second page.' },
+  });
 });
 
 test('a note lies with its workflow until it is blank, and another member is refused', async () => {
