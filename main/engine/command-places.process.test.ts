@@ -28,7 +28,7 @@ async function memberHome(missing: readonly string[] = []) {
   const files = {
     hidden: [...logins.map(inside), path.join(data, 'private/session'), `${data}.key`],
     startup: startup.map((place) =>
-      /^\.config|\/fish$/.test(path.relative(home, place)) ? inside(place) : place,
+      /^\.(?:config|local)\//.test(path.relative(home, place)) ? inside(place) : place,
     ),
   };
   for (const file of [...files.hidden, ...files.startup, inside(runtimeDirectory), inside(work)]) {
@@ -61,7 +61,7 @@ async function memberHome(missing: readonly string[] = []) {
   /** In the command, "~" stands for the home of this test. */
   async function run(written: string): Promise<string> {
     const command = written.replaceAll('~', home);
-    const reach = await judge.enforce(caller, 'bash', { command });
+    const { reach } = await judge.enforce(caller, 'bash', { command });
     const [program, ...words] = [...(reach ? await sandbox.launcher(reach) : []), '/bin/sh', '-c', command];
     const env = { PATH: process.env['PATH'], HOME: home };
     const { stdout } = await runProcess(program, words, { cwd: work, env, timeoutMs: 20_000 });
@@ -92,6 +92,21 @@ test('logins, key and startup files ask by name, and are closed to a command tha
   );
   for (const file of [...files.hidden, ...files.startup]) expect(readFileSync(file, 'utf8')).toBe('secret');
   expect(asked).toEqual([]);
+});
+
+test('a folder above a login cannot be moved to where the next command would read it', async () => {
+  const { home, files, run, isKept } = await memberHome();
+  if (!isKept) return;
+  const above = files.hidden.flatMap((file) => {
+    const names = path.relative(home, path.dirname(file)).split('/');
+    return names.map((_, index) => names.slice(0, index + 1).join('/'));
+  });
+  await run(`cd; for name in ${[...new Set(above)].join(' ')}; do mv $name work/; done`);
+  const found = (await run('cd; grep -rl secret .')).split('\n');
+  expect(found).toContain('./work/own');
+  const ends = files.hidden.map((file) => file.split('/').slice(-2).join('/'));
+  expect(found.filter((file) => ends.some((end) => file.endsWith(end)))).toEqual([]);
+  for (const file of files.hidden) expect(readFileSync(file, 'utf8')).toBe('secret');
 });
 
 test('a command cannot make a folder of programs that start by themselves', async () => {

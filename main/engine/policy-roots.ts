@@ -49,6 +49,8 @@ const LINUX_STARTUP_FOLDERS = [
   '.config/systemd',
   '.config/environment.d',
   '.config/fish',
+  '.local/share/systemd',
+  '.local/share/dbus-1',
 ];
 const LINUX_STARTUP = [
   ...LINUX_STARTUP_FOLDERS,

@@ -1,6 +1,7 @@
 import { realpath } from 'node:fs/promises';
 import path from 'node:path';
 import type { ToolPolicy } from '../../governance/records.ts';
+import { isWithin } from '../../support/contained-path.ts';
 import { ignoreMissing } from '../../support/missing-file.ts';
 import { planAccountFolder } from '../../support/plan-account-folder.ts';
 import { homeTrashFolder } from '../../support/trash.ts';
@@ -61,10 +62,7 @@ export async function engineToolPolicy(places: PolicyPlaces): Promise<ToolPolicy
         hidden: [...linux.logins, ...linux.services],
         startup: linux.startup,
         trash: homeTrashFolder(places.homePath, {}),
-        // The home folder itself lies in one of the system's.
-        fixed: unique([...application, ...linux.startup].map((place) => path.dirname(place))).filter(
-          (folder) => folder !== places.homePath,
-        ),
+        fixed: foldersAround([...application, ...linux.logins, ...linux.startup], places.homePath),
         // Not "data", where the engine keeps the chats.
         open: ['cache', 'state', 'xdg-config'].map(inRuntime),
       },
@@ -83,6 +81,16 @@ async function defaultWorkspacePolicyRoots(
   return real === below(realUserData) && approvedWorkspaceRoots.includes(real)
     ? unique([below(userData), real])
     : [];
+}
+
+/** All the way up, since a folder can be moved away with whatever it holds. Those around the home are the system's. */
+function foldersAround(places: readonly string[], homePath: string): string[] {
+  const around = new Set<string>();
+  for (const place of places) {
+    for (let folder = path.dirname(place); !isWithin(folder, homePath); folder = path.dirname(folder))
+      around.add(folder);
+  }
+  return [...around];
 }
 
 export function unique(values: readonly (string | undefined)[]): string[] {

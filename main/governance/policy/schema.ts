@@ -40,7 +40,7 @@ export const ToolPolicySchema = z.strictObject({
       /** Where files go that a command has put there all the same. */
       trash: PathSchema,
       /** Folders around all these, which a command could otherwise move away and replace. */
-      fixed: z.array(PathSchema).max(8),
+      fixed: z.array(PathSchema).max(64),
       /** Where programs keep their caches and settings, in the application's data. */
       open: z.array(PathSchema).max(8),
     })
