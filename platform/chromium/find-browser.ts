@@ -1,6 +1,7 @@
 import { accessSync, constants } from 'node:fs';
 import path from 'node:path';
 import process from 'node:process';
+import { programPath } from '../../main/support/program-path.ts';
 
 const NAMES = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'];
 
@@ -9,7 +10,7 @@ export function findBrowser(environment: NodeJS.ProcessEnv = process.env): strin
   const named = environment['OSTREL_CHROMIUM'];
   if (named !== undefined && named !== '') return isProgram(named) ? named : null;
   for (const name of NAMES) {
-    for (const folder of (environment['PATH'] ?? '').split(path.delimiter)) {
+    for (const folder of (programPath(environment) ?? '').split(path.delimiter)) {
       const program = path.join(folder, name);
       if (folder !== '' && isProgram(program)) return program;
     }

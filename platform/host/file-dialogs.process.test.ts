@@ -112,6 +112,7 @@ test('all of many chosen files arrive', async () => {
   const script = `seq -f '/${'long'.repeat(50)}/%.0f.jpg' 1000 | sed '$!s:$:\\n//:'`;
   await writeFile(program, `#!/bin/sh\n${script}\n`, { mode: 0o700 });
   vi.stubEnv('PATH', `${folder}:${process.env['PATH']}`);
+  vi.stubEnv('HOME', path.join(folder, 'home'));
   const { filePaths } = await dialogs.open(owner, { properties: ['openFile', 'multiSelections'] }, signal);
   await rm(program);
   expect(filePaths).toHaveLength(1_000);

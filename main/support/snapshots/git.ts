@@ -1,9 +1,9 @@
 import { runProcess } from '../child-process.ts';
+import { programPath } from '../program-path.ts';
 
 const GIT_DEADLINE_MS = 60_000;
 const MAX_OUTPUT_BYTES = 64 * 1024 * 1024;
 const INHERITED_VARIABLES = [
-  'PATH',
   'Path',
   'PATHEXT',
   'SystemRoot',
@@ -33,10 +33,26 @@ export class GitError extends Error {
   }
 }
 
-/** Leaves out whatever could point Git at the member's own repository or index. */
+/** The member's settings can come from an agent's command, and let Git write a trace into any file. */
+const NO_SETTINGS = {
+  GIT_CONFIG_NOSYSTEM: '1',
+  GIT_CONFIG_GLOBAL: '/dev/null',
+  // Versions before 2.32 read them all the same.
+  GIT_TRACE2: '0',
+  GIT_TRACE2_EVENT: '0',
+  GIT_TRACE2_PERF: '0',
+};
+
+/** Leaves out whatever could point Git at the member's own repository or index, or make it run an agent's program. */
 export function gitEnvironment(ambient: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   const inherited = INHERITED_VARIABLES.filter((name) => ambient[name]).map((name) => [name, ambient[name]]);
-  return { GIT_TERMINAL_PROMPT: '0', GIT_CONFIG_NOSYSTEM: '1', ...Object.fromEntries(inherited) };
+  const searchPath = programPath(ambient);
+  return {
+    GIT_TERMINAL_PROMPT: '0',
+    ...NO_SETTINGS,
+    ...(searchPath && { PATH: searchPath }),
+    ...Object.fromEntries(inherited),
+  };
 }
 
 export function execGit(environment: NodeJS.ProcessEnv, timeoutMs = GIT_DEADLINE_MS): GitRunner {

@@ -1,5 +1,13 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, lstatSync, readdirSync, readFileSync, readlinkSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  lstatSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import path from 'node:path';
 import process from 'node:process';
 import { expect, test } from 'vitest';
@@ -27,8 +35,11 @@ function filesIn(folder: string, below = ''): Record<string, string> {
 function setUp(wrap: (git: GitRunner, environment: NodeJS.ProcessEnv) => GitRunner = (git) => git) {
   const base = testFolder({ 'work/': '', 'home/': '' });
   const [folder, root] = [path.join(base, 'work'), path.join(base, 'snapshots')];
-  const env = gitEnvironment({ PATH: process.env['PATH'], HOME: path.join(base, 'home') });
-  const sh = (script: string) => execFileSync('bash', ['-ec', script], { cwd: folder, env, stdio: 'pipe' });
+  const home = path.join(base, 'home');
+  const own = { PATH: process.env['PATH'], HOME: home };
+  const sh = (script: string) =>
+    execFileSync('bash', ['-ec', script], { cwd: folder, env: own, stdio: 'pipe' });
+  const env = gitEnvironment({ ...own, PATH: `${home}/bin:${own.PATH}` });
   const trash = path.join(base, 'trash');
   const snapshots = new WorkTreeSnapshots(root, wrap(execGit(env), env), (file) => moveToTrash(file, trash));
   const track = async (place = folder) => (await snapshots.track(place))!;
@@ -168,6 +179,15 @@ test('runs nothing that a repository inside the work tree names, over three mess
     sh(`echo ${text} > inner/a`);
   }
   await track();
+  expect(existsSync(path.join(base, 'home/ran'))).toBe(false);
+});
+
+test("neither the member's settings nor a program in their home folder run anything or write a trace", async () => {
+  const { base, sh, track } = setUp();
+  sh(`git init -q; echo a > a; mkdir ~/bin; printf '#!/bin/sh\ntouch ~/ran' > ~/bin/git; chmod +x ~/bin/git
+      for target in normal event perf; do git config --global trace2.\${target}Target ~/ran; done`);
+  rmSync(path.join(base, 'home/ran'), { force: true });
+  expect(await track()).toMatch(/^[\da-f]{40}$/);
   expect(existsSync(path.join(base, 'home/ran'))).toBe(false);
 });
 

@@ -146,7 +146,9 @@ export class WorkTreeSnapshots {
   }
 
   async #askForPath(cwd: string, words: readonly string[]): Promise<string | null> {
-    const output = await this.#git(['rev-parse', ...words], { cwd }).catch(() => '');
+    // These questions run nothing, so a work tree of another user needs no exception in the member's settings.
+    const question = ['-c', 'safe.directory=*', 'rev-parse', ...words];
+    const output = await this.#git(question, { cwd }).catch(() => '');
     // Not trimmed: a folder's name may end in a space.
     const answer = output.toString().replace(/\r?\n$/, '');
     return answer === '' ? null : path.resolve(cwd, answer);

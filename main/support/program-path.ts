@@ -1,0 +1,17 @@
+import { homedir } from 'node:os';
+import path from 'node:path';
+import process from 'node:process';
+import { isWithin } from './contained-path.ts';
+
+/**
+ * Where to look for a program that the application runs by itself. An agent's command, which Linux keeps in a sandbox,
+ * may have put one of that name into the home folder, or into the folder that a relative entry would mean.
+ */
+export function programPath(environment: NodeJS.ProcessEnv): string | undefined {
+  const { PATH } = environment;
+  if (process.platform !== 'linux' || !PATH) return PATH;
+  const home = environment['HOME'] || homedir();
+  return PATH.split(path.delimiter)
+    .filter((folder) => path.isAbsolute(folder) && !isWithin(home, folder))
+    .join(path.delimiter);
+}
