@@ -1,19 +1,17 @@
 // Keeps the commands of agents to their places. Only Linux has a way so far.
 import { constants } from 'node:fs';
-import { access, copyFile, mkdir, readdir, realpath, rm, stat } from 'node:fs/promises';
+import { access, realpath, stat } from 'node:fs/promises';
 import path from 'node:path';
-import process from 'node:process';
 import type { SandboxGap } from '../contracts/agents/approval-card.ts';
 import { runProcess } from './child-process.ts';
 import { isWithin } from './contained-path.ts';
 import { once } from './once.ts';
-import { PRIVATE_FOLDER_MODE } from './private-file.ts';
+import { sshSettings } from './ssh-settings.ts';
 import { StartupWatch } from './startup-watch.ts';
 
 /** The member's own search path is no place to look: an agent may have put a program there. */
 const BUBBLEWRAP = ['/usr/bin/bwrap', '/usr/local/bin/bwrap', '/run/current-system/sw/bin/bwrap'];
 const PROBE_TIMEOUT_MS = 5_000;
-const SSH_SETTINGS = '/etc/ssh/ssh_config.d';
 
 /**
  * A user namespace of its own keeps a command from the memory and environment of every other program. The processes
@@ -155,20 +153,4 @@ async function mounts({ fixed, hidden, readable, writable }: CommandReach): Prom
   }
   // What a command wrote there would be lost without a word.
   return [...words, ...emptied.flatMap((place) => ['--remount-ro', place])];
-}
-
-/** In a namespace root's files belong to nobody, and SSH refuses settings that do. It accepts copies of the member's. */
-async function sshSettings(copies: string): Promise<readonly string[]> {
-  if (process.getuid?.() === 0) return [];
-  const names = await readdir(SSH_SETTINGS).catch((): string[] => []);
-  if (names.length === 0) return [];
-  await mkdir(copies, { recursive: true, mode: PRIVATE_FOLDER_MODE });
-  const outdated = (await readdir(copies)).filter((name) => !names.includes(name));
-  await Promise.all([
-    ...outdated.map((name) => rm(path.join(copies, name), { force: true })),
-    ...names.map((name) =>
-      copyFile(path.join(SSH_SETTINGS, name), path.join(copies, name)).catch(() => undefined),
-    ),
-  ]);
-  return ['--ro-bind', copies, SSH_SETTINGS];
 }
