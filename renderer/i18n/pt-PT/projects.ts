@@ -30,7 +30,7 @@ export const projects: Translation<typeof source> = {
   on: 'Ligada',
   off: 'Desligada',
   map: {
-    edit: 'Escolher fluxos de trabalho',
+    edit: 'Escolher fluxos',
     choose: 'Escolher os fluxos de trabalho',
     chooseText: 'Cabem até {count} fluxos de trabalho no mapa.',
     noTemplates: 'Ainda não há nenhum fluxo de trabalho com fases.',
