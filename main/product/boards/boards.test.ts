@@ -286,6 +286,18 @@ test('an item is started, filled in, worked on and finished, and everybody on it
   ] as const) {
     expect((await board(mara, { ...mine, query })).page.cards).toHaveLength(found);
   }
+
+  // At its end it waits for the work that somebody has begun.
+  const { context: back } = await moveTo(mara, workflowId, item.stateId);
+  const begun = back.taskIds[first?.[0] ?? ''];
+  const task = await mara.ask('tasks.load', { taskId: begun });
+  const command = { kind: 'start', taskId: begun, expectedRevision: task.value.revision };
+  const started = await mara.ask('tasks.execute', { command }, randomUUID());
+  const { context: waiting } = await moveTo(mara, workflowId, pipeline.definition.states.at(-1).id);
+  expect(waiting.editable).toBe(true);
+  const finish = { taskId: begun, expectedRevision: started.value.revision };
+  const { context: over } = await board(mara, { action: 'task.complete', workflowId, ...finish });
+  expect(over).toMatchObject({ stateId: waiting.stateId, editable: false });
   await jonas.close();
 });
 

@@ -90,6 +90,8 @@ export const boards: Translation<typeof source> = {
   moveFinishes: 'In „{end}“ ist der Eintrag endgültig abgeschlossen.',
   moveSkips: 'Wird übersprungen und gilt als erledigt',
   moveReopens: 'Muss erneut erledigt werden',
+  moveWithdraws: 'Muss warten, bis der Eintrag wieder da ist',
+  moveAwaits: 'In Arbeit; erst danach ist der Eintrag abgeschlossen',
   move: 'Verschieben',
   started: 'Begonnen',
   nextDue: 'Nächste Frist',

@@ -86,6 +86,8 @@ export const boards = {
   moveFinishes: 'In “{end}” it is finished for good.',
   moveSkips: 'Skipped and marked as done',
   moveReopens: 'To be done again',
+  moveWithdraws: 'Has to wait until the item is back',
+  moveAwaits: 'Being worked on; the item is finished only after it',
   move: 'Move',
   started: 'Started',
   nextDue: 'Next due',

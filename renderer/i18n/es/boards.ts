@@ -89,6 +89,8 @@ export const boards: Translation<typeof source> = {
   moveFinishes: 'En «{end}» queda terminado para siempre.',
   moveSkips: 'Se omiten y quedan como hechas',
   moveReopens: 'Hay que repetirlas',
+  moveWithdraws: 'Esperan hasta que vuelva el elemento',
+  moveAwaits: 'En curso; el elemento no termina hasta entonces',
   move: 'Mover',
   started: 'Inicio',
   nextDue: 'Próximo plazo',

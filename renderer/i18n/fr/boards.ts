@@ -90,6 +90,8 @@ export const boards: Translation<typeof source> = {
   moveFinishes: 'Dans « {end} », il est terminé pour de bon.',
   moveSkips: 'Ignorées et marquées comme terminées',
   moveReopens: 'À refaire',
+  moveWithdraws: 'En attente jusqu’au retour de l’élément',
+  moveAwaits: 'En cours ; l’élément n’est terminé qu’ensuite',
   move: 'Déplacer',
   started: 'Lancé',
   nextDue: 'Prochaine échéance',

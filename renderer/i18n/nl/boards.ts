@@ -89,6 +89,8 @@ export const boards: Translation<typeof source> = {
   moveFinishes: 'In ‘{end}’ is het voorgoed afgerond.',
   moveSkips: 'Overgeslagen en als klaar gemarkeerd',
   moveReopens: 'Moet opnieuw worden gedaan',
+  moveWithdraws: 'Moet wachten tot het item terug is',
+  moveAwaits: 'Wordt aan gewerkt; pas daarna is het item afgerond',
   move: 'Verplaatsen',
   started: 'Gestart',
   nextDue: 'Volgende deadline',

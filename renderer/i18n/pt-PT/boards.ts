@@ -90,6 +90,8 @@ export const boards: Translation<typeof source> = {
   moveFinishes: 'Em «{end}» fica concluído para sempre.',
   moveSkips: 'Ignoradas e marcadas como concluídas',
   moveReopens: 'A fazer de novo',
+  moveWithdraws: 'Esperam até o item voltar',
+  moveAwaits: 'Em curso; o item só fica concluído depois',
   move: 'Mover',
   started: 'Início',
   nextDue: 'Próximo prazo',

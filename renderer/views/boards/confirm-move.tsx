@@ -15,7 +15,7 @@ interface Question extends MoveEffects {
   readonly stage: Stage;
 }
 
-/** Asks before a move that runs on, finishes the item, or skips or reopens a colleague's task. */
+/** Asks before a move that runs on, finishes the item, or changes a colleague's task. */
 export function useMoveConfirmation(stages: readonly Stage[]) {
   const { t } = useTexts();
   const { userId } = useAccount();
@@ -69,13 +69,15 @@ export function useMoveConfirmation(stages: readonly Stage[]) {
     >
       <AffectedTasks label={t('boards.moveSkips')} steps={open.skipped} />
       <AffectedTasks label={t('boards.moveReopens')} steps={open.reopened} />
+      <AffectedTasks label={t('boards.moveWithdraws')} steps={open.withdrawn} />
+      <AffectedTasks label={t('boards.moveAwaits')} steps={open.awaited} />
     </Confirmation>
   );
   return { confirm, dialog };
 }
 
-const touchesOthers = ({ skipped, reopened }: MoveEffects, userId: string): boolean =>
-  [...skipped, ...reopened].some(({ owner }) => owner.id !== userId);
+const touchesOthers = ({ skipped, reopened, withdrawn }: MoveEffects, userId: string): boolean =>
+  [...skipped, ...reopened, ...withdrawn].some(({ owner }) => owner.id !== userId);
 
 function AffectedTasks({ label, steps }: { readonly label: string; readonly steps: readonly Step[] }) {
   if (steps.length === 0) return null;

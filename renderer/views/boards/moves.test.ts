@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { ipcSuccess } from '../../../main/contracts/ipc/envelope.ts';
 import type { ProductMethods } from '../../../bridge/desktop-api.ts';
 import { Readings } from '../../data/readings.ts';
+import type { MoveEffects } from './move-effects.ts';
 import { BoardMoves, cardsInStage } from './moves.ts';
 import type { Card } from './requests.ts';
 
@@ -9,12 +10,16 @@ const card = (workflowId: string, stateId = 'new', completed = false) =>
   ({ workflowId, stateId, completed }) as Card;
 
 const STAGES = ['new', 'tasting', 'contract'];
-/** One task in each stage, named after it. */
+/** One task in each stage, named after it; the last stage also finishes its items. */
 const FLOW = {
   definition: {
     states: STAGES.map((id) => ({ id })),
-    nodes: STAGES.map((id) => ({ id, stateId: id })),
-    edges: [],
+    nodes: [
+      ...STAGES.map((id) => ({ id, stateId: id, kind: 'task' })),
+      { id: 'begin', stateId: 'contract', kind: 'state_start' },
+      { id: 'end', stateId: 'contract', kind: 'end' },
+    ],
+    edges: [{ from: 'begin', to: 'end' }],
   },
   taskIds: Object.fromEntries(STAGES.map((id) => [id, id])),
 };
@@ -66,18 +71,29 @@ test('an item that somebody else moved meanwhile is not moved from where it is n
 });
 
 test.each([
-  ['new', 'contract', ['not_started', 'blocked', 'blocked'], ['new', 'tasting'], []],
-  ['new', 'contract', ['in_progress', 'blocked', 'blocked'], ['tasting'], []],
-  ['contract', 'tasting', ['completed', 'completed', 'not_started'], [], ['tasting']],
+  ['new', 'contract', ['not_started', 'blocked', 'blocked'], { skipped: ['new', 'tasting'] }],
+  ['new', 'contract', ['in_progress', 'blocked', 'blocked'], { skipped: ['tasting'], awaited: ['new'] }],
+  [
+    'contract',
+    'tasting',
+    ['completed', 'completed', 'not_started'],
+    { reopened: ['tasting'], withdrawn: ['contract'] },
+  ],
 ])(
   'moving from %s to %s with tasks %j asks first and sends nothing when declined',
-  async (from, to, statuses, skipped, reopened) => {
+  async (from, to, statuses, expected) => {
     const { moves, request } = moving(() => ({ ok: true, value: {} }), from, statuses);
-    const decline = vi.fn(() => Promise.resolve(false));
+    const decline = vi.fn((_effects: MoveEffects) => Promise.resolve(false));
     expect(await moves.move(card('a', from), to, decline)).toBeNull();
-    expect(decline.mock.calls).toMatchObject([
-      [{ skipped: skipped.map((id) => ({ id })), reopened: reopened.map((id) => ({ id })) }],
-    ]);
+    const [[{ end: _end, ...effects }] = [{} as MoveEffects]] = decline.mock.calls;
+    const ids = Object.entries(effects).map(([name, steps]) => [name, steps.map(({ id }) => id)]);
+    expect(Object.fromEntries(ids)).toEqual({
+      skipped: [],
+      reopened: [],
+      withdrawn: [],
+      awaited: [],
+      ...expected,
+    });
     expect(request.mock.calls.map(([{ action }]) => action)).toEqual(['context']);
     expect(moves.get().size).toBe(0);
   },

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { WorkflowBoardDefinition } from '../../../main/contracts/boards/definition.ts';
-import { type Progress, enter, finish, launch } from './flow.ts';
+import { type Progress, enter, finish, isAtEnd, launch } from './flow.ts';
 
 const node = (id: string, stateId: string, more: object = { kind: 'task', decision: 'none' }) => ({
   id,
@@ -56,6 +56,7 @@ function after(...steps: readonly (readonly [task: string, output?: string])[]):
 const checks = [['price'], ['origin']] as const;
 const ready = (item: Progress | null) =>
   Object.entries(item?.states ?? {}).flatMap(([id, state]) => (state === 'ready' ? [id] : []));
+const atEnd = (item: Progress | null) => item && isAtEnd(definition, item.states);
 
 test.each([
   ['begins with all first tasks', after(), 'check', ['price', 'origin']],
@@ -69,7 +70,7 @@ test.each([
     ['price', 'origin'],
   ],
 ])('an item %s', (_name, item, stateId, tasks) => {
-  expect([item?.stateId, ready(item), item?.ended]).toEqual([stateId, tasks, false]);
+  expect([item?.stateId, ready(item), atEnd(item)]).toEqual([stateId, tasks, false]);
 });
 
 test('what no way leads to any more is closed, and the last column ends the item', () => {
@@ -78,7 +79,7 @@ test('what no way leads to any more is closed, and the last column ends the item
     stop: 'inactive',
   });
   const paid = after(...checks, ['decide', 'yes'], ['transfer', 'arrived']);
-  expect([paid?.stateId, paid?.entered, paid?.ended]).toEqual(['done', ['done'], true]);
+  expect([paid?.stateId, paid?.entered, atEnd(paid)]).toEqual(['done', ['done'], true]);
 });
 
 test('an item is sent back only as often as its board allows', () => {
@@ -98,4 +99,17 @@ test('whoever moves an item by hand passes over what was left, but not over work
   });
   const back = moved && enter(definition, moved, 'check', nobody);
   expect(back?.states).toMatchObject({ price: 'ready', origin: 'ready', transfer: 'pending' });
+});
+
+test('work that goes on elsewhere neither ends an item that was moved nor carries it along', () => {
+  const ahead = after(...checks, ['decide', 'yes']);
+  const back = ahead && enter(definition, ahead, 'check', new Set(['transfer']));
+  const paid = back && finish(definition, back, 'transfer', 'arrived', nobody);
+  expect([paid?.stateId, ready(paid)]).toEqual(['check', ['price', 'origin']]);
+});
+
+test('an item that is moved on from its end goes on', () => {
+  const stopped = after(...checks, ['decide', 'no'], ['apologise']);
+  const moved = stopped && enter(definition, stopped, 'pay', nobody);
+  expect([atEnd(stopped), atEnd(moved)]).toEqual([true, false]);
 });

@@ -16,7 +16,6 @@ export interface Position {
 export interface Progress extends Position {
   /** The columns that the item has gone to by itself, in order. */
   readonly entered: readonly string[];
-  readonly ended: boolean;
 }
 
 const DEFAULT_ROUTE_BACKS = 3;
@@ -26,6 +25,10 @@ export const outputOf = (edge: Edge): string => edge.outputId ?? edge.id;
 
 export const stageIndex = ({ states }: Definition, stateId: string): number =>
   states.findIndex(({ id }) => id === stateId);
+
+/** An item at its end is finished as soon as nobody is at work on it any more. */
+export const isAtEnd = ({ nodes }: Definition, states: States): boolean =>
+  nodes.some(({ id, kind }) => kind === 'end' && states[id] === 'done');
 
 /** Like all that follows: null when the item would be sent back more often than its board allows. */
 export function launch(definition: Definition): Progress | null {
@@ -68,8 +71,11 @@ export function enter(
     const before = position.states[id] ?? 'pending';
     const index = stageIndex(definition, column);
     if (kind === 'start' || running.has(id)) states[id] = kind === 'start' ? 'done' : 'ready';
-    else if (index < target) states[id] = before === 'pending' || before === 'ready' ? 'skipped' : before;
-    else {
+    else if (index < target) {
+      // Also an end that was reached there, since the item goes on now.
+      const isOpen = before === 'pending' || before === 'ready' || (kind === 'end' && before === 'done');
+      states[id] = isOpen ? 'skipped' : before;
+    } else {
       states[id] = 'pending';
       delete selections[id];
     }
@@ -93,9 +99,10 @@ function proceed(
 ): Progress | null {
   const states = settle(definition, position);
   const reached = definition.nodes.filter(({ id }) => states[id] === 'done' && before[id] !== 'done');
-  const ended = reached.some(({ kind }) => kind === 'end');
   const move = reached.find((node) => node.kind === 'change_state');
-  if (ended || move?.kind !== 'change_state') return { ...position, states, entered: [], ended };
+  if (isAtEnd(definition, states) || move?.kind !== 'change_state') {
+    return { ...position, states, entered: [] };
+  }
   const isBack = stageIndex(definition, move.targetStateId) <= stageIndex(definition, move.stateId);
   const times = (position.routeBacks[move.id] ?? 0) + 1;
   if (isBack && times > (move.limit ?? DEFAULT_ROUTE_BACKS)) return null;
@@ -104,8 +111,11 @@ function proceed(
   return next && { ...next, entered: [move.targetStateId, ...next.entered] };
 }
 
-/** Opens each point whose ways in are all decided, and closes those that no way leads to any more. */
-function settle({ nodes, edges }: Definition, { states, selections }: Position): States {
+/**
+ * Opens each point whose ways in are all decided, and closes those that no way leads to any more. What follows work that
+ * goes on in another column waits until the item gets there.
+ */
+function settle({ nodes, edges }: Definition, { stateId, states, selections }: Position): States {
   const settled: Record<string, NodeState> = { ...states };
   const wayIn = (edge: Edge): 'open' | 'taken' | 'closed' => {
     const source = settled[edge.from];
@@ -115,8 +125,8 @@ function settle({ nodes, edges }: Definition, { states, selections }: Position):
   };
   for (let changed = true; changed;) {
     changed = false;
-    for (const { id, kind } of nodes) {
-      if (settled[id] !== 'pending') continue;
+    for (const { id, kind, stateId: column } of nodes) {
+      if (column !== stateId || settled[id] !== 'pending') continue;
       const ways = edges.filter(({ to }) => to === id).map(wayIn);
       if (ways.length === 0 || ways.includes('open')) continue;
       settled[id] = ways.includes('taken') ? (kind === 'task' ? 'ready' : 'done') : 'inactive';

@@ -6,7 +6,7 @@ import type { Context } from '../procedures/procedure.ts';
 import { readyToStart } from '../runs/starts.ts';
 import type { RowOf, TaskRow, TaskStatus } from '../store/collections.ts';
 import type { RowStore } from '../store/rows.ts';
-import { type Position, type Progress, finish } from './flow.ts';
+import { type Position, type Progress, finish, isAtEnd } from './flow.ts';
 import { recordEvent } from './history.ts';
 
 export type BoardRow = RowOf<'workflow_board_instances'>;
@@ -98,7 +98,7 @@ export function follow(
   progress: Progress,
   entered: readonly string[],
 ): void {
-  const { store, clock, caller } = context;
+  const { store, clock } = context;
   const { workflow_id: workflowId } = board;
   const definition = definitionOf(board);
   const stageName = (stateId: string) => definition.states.find(({ id }) => id === stateId)?.name ?? null;
@@ -142,15 +142,25 @@ export function follow(
       });
     }
   }
-  if (progress.ended) {
-    store.save('workflows', {
-      id: workflowId,
-      completed_at: timestamp(clock.now()),
-      completed_by: caller.id,
-    });
-  }
+  finishAtEnd(context, workflowId);
   rewriteCard(store, workflowId);
   for (const task of passed) continueWorkflow(context, task);
+}
+
+/** Finishes an item that has reached its end. Work that somebody has begun on it is let through first. */
+export function finishAtEnd({ store, clock, caller }: Context, workflowId: string): void {
+  const board = store.find('workflow_board_instances', workflowId);
+  if (!board || !isAtEnd(definitionOf(board), board.node_states)) return;
+  const isOpen = currentTasks(store, workflowId).some(
+    ({ status, workflow_node_id: node }) =>
+      board.node_states[node ?? ''] === 'ready' && status !== 'completed' && status !== 'cancelled',
+  );
+  if (isOpen || store.find('workflows', workflowId)?.completed_at !== null) return;
+  store.save('workflows', {
+    id: workflowId,
+    completed_at: timestamp(clock.now()),
+    completed_by: caller.id,
+  });
 }
 
 const KEPT_BY_A_NEW_RUN = [

@@ -1,5 +1,5 @@
 import { sha256 } from '../../../main/support/digest.ts';
-import { continueWorkflow, rewriteCard } from '../boards/progress.ts';
+import { continueWorkflow, finishAtEnd, rewriteCard } from '../boards/progress.ts';
 import { withClosingReplyHold } from '../runs/starts.ts';
 import type { TaskRow } from '../store/collections.ts';
 import type { NewRow } from '../store/rows.ts';
@@ -28,7 +28,10 @@ export function changeTask(
   if (changed.status === 'completed' && task.status !== 'completed') {
     withClosingReplyHold(store, changed, () => continueWorkflow(context, changed, selection));
   }
-  if (changed.workflow_id !== null) rewriteCard(store, changed.workflow_id);
+  if (changed.workflow_id !== null) {
+    finishAtEnd(context, changed.workflow_id);
+    rewriteCard(store, changed.workflow_id);
+  }
   return store.find('tasks', task.id) ?? changed;
 }
 
