@@ -1,6 +1,7 @@
 // Without schemas, so that the page can follow the same rules.
 import type { WorkflowBoardDefinition, WorkflowOutput, WorkflowState } from './definition.ts';
 import type { WorkflowStageColor, WorkflowStageIcon } from './elements.ts';
+import type { WorkflowBoardContext } from './responses.ts';
 
 export interface StageLook {
   readonly icon: WorkflowStageIcon;
@@ -79,4 +80,32 @@ export function runOn(
     current = move.targetStateId;
   }
   return { stateId: current, finishes: false };
+}
+
+/**
+ * Whether an item is finished for good with one of its tasks. `outputId` is the way out that a decision takes. While
+ * somebody is at work on another task, the item waits for that.
+ */
+export function finishesItem(
+  { definition, nodeStates, stateId }: Pick<WorkflowBoardContext, 'definition' | 'nodeStates' | 'stateId'>,
+  taskNodeId: string,
+  outputId?: string,
+): boolean {
+  const { nodes, edges } = definition;
+  const others = nodes.filter(({ id }) => id !== taskNodeId);
+  if (others.some(({ id, kind }) => kind === 'task' && nodeStates[id] === 'ready')) return false;
+  if (others.some(({ id, kind }) => kind === 'end' && nodeStates[id] === 'done')) return true;
+  const waits = (id: string) => others.some((other) => other.id === id) && nodeStates[id] === 'pending';
+  const next = others.filter((node) => {
+    if (node.stateId !== stateId || nodeStates[node.id] !== 'pending') return false;
+    const arriving = edges.filter(({ to }) => to === node.id);
+    // A decision closes its other ways.
+    return outputId === undefined
+      ? arriving.some(({ from }) => from === taskNodeId) && !arriving.some(({ from }) => waits(from))
+      : arriving.some((edge) => edge.from === taskNodeId && (edge.outputId ?? edge.id) === outputId);
+  });
+  const move = next.find((node) => node.kind === 'change_state');
+  return (
+    next.some(({ kind }) => kind === 'end') || (!!move && runOn(definition, move.targetStateId).finishes)
+  );
 }

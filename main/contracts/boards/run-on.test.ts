@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { runOn } from './board-rules.ts';
+import { finishesItem, runOn } from './board-rules.ts';
 
 const FLOW = {
   nodes: [
@@ -31,4 +31,44 @@ test.each([
   ['redo', 'redo', false],
 ])('an item that enters %s comes to rest in %s', (stateId, rests, finishes) => {
   expect(runOn(FLOW, stateId)).toEqual({ stateId: rests, finishes });
+});
+
+const STAGE = [
+  ...['call', 'decide', 'apologise'].map((id) => ({ id, kind: 'task', stateId: 'open' })),
+  { id: 'on', kind: 'change_state', stateId: 'open', targetStateId: 'done' },
+  { id: 'stop', kind: 'end', stateId: 'open' },
+  { id: 'done', kind: 'state_start', stateId: 'done' },
+  { id: 'end', kind: 'end', stateId: 'done' },
+];
+const WAYS = [
+  { from: 'call', to: 'decide' },
+  { from: 'decide', to: 'on', outputId: 'yes' },
+  { from: 'decide', to: 'stop', outputId: 'no' },
+  { from: 'decide', to: 'apologise', outputId: 'late' },
+  { from: 'apologise', to: 'stop' },
+  { from: 'done', to: 'end' },
+];
+
+test.each([
+  ['the last task', 'apologise', { decide: 'done', apologise: 'ready' }, undefined, true],
+  [
+    'a task beside work',
+    'apologise',
+    { call: 'ready', decide: 'done', apologise: 'ready' },
+    undefined,
+    false,
+  ],
+  ['the first task', 'call', { call: 'ready' }, undefined, false],
+  ['work that the end waits for', 'call', { call: 'ready', decide: 'skipped', end: 'done' }, undefined, true],
+  ['a decision for the end', 'decide', { decide: 'ready' }, 'no', true],
+  ['a decision for a stage without tasks', 'decide', { decide: 'ready' }, 'yes', true],
+  ['a decision for a task', 'decide', { decide: 'ready' }, 'late', false],
+])('whether %s finishes its item', (_, taskId, states, outputId, finishes) => {
+  const pending = Object.fromEntries(STAGE.map(({ id }) => [id, 'pending']));
+  const item = {
+    definition: { nodes: STAGE, edges: WAYS },
+    nodeStates: { ...pending, call: 'done', ...states },
+    stateId: 'open',
+  } as unknown as Parameters<typeof finishesItem>[0];
+  expect(finishesItem(item, taskId, outputId)).toBe(finishes);
 });

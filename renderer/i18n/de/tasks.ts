@@ -77,6 +77,7 @@ export const tasks: Translation<typeof source> = {
   startAgain: 'Neu starten',
   finishStepTitle: '„{title}“ als erledigt markieren?',
   finishStepText: '„{workflow}“ geht sofort weiter. Diese Aufgabe lässt sich nicht wieder öffnen.',
+  finishItemText: '„{workflow}“ ist damit endgültig abgeschlossen.',
   finish: 'Als erledigt markieren',
   acceptResult: 'Ergebnis annehmen',
   askForChanges: 'Änderungen erbitten',

@@ -68,6 +68,7 @@ export const tasks = {
   startAgain: 'Start again',
   finishStepTitle: 'Mark “{title}” as done?',
   finishStepText: '“{workflow}” goes on at once. This task cannot be reopened.',
+  finishItemText: '“{workflow}” is then finished for good.',
   finish: 'Mark as done',
   acceptResult: 'Accept the result',
   askForChanges: 'Ask for changes',

@@ -71,6 +71,7 @@ export const tasks: Translation<typeof source> = {
   startAgain: 'Empezar de nuevo',
   finishStepTitle: '¿Marcar «{title}» como hecha?',
   finishStepText: '«{workflow}» sigue enseguida. Esta tarea no se puede volver a abrir.',
+  finishItemText: '«{workflow}» queda entonces terminado para siempre.',
   finish: 'Marcar como hecha',
   acceptResult: 'Aceptar el resultado',
   askForChanges: 'Pedir cambios',

@@ -77,6 +77,7 @@ export const tasks: Translation<typeof source> = {
   startAgain: 'Relancer',
   finishStepTitle: 'Marquer « {title} » comme terminée ?',
   finishStepText: '« {workflow} » continue aussitôt. Cette tâche ne peut pas être rouverte.',
+  finishItemText: '« {workflow} » sera alors terminé pour de bon.',
   finish: 'Marquer comme terminée',
   acceptResult: 'Accepter le résultat',
   askForChanges: 'Demander des modifications',

@@ -77,6 +77,7 @@ export const tasks: Translation<typeof source> = {
   startAgain: 'Opnieuw starten',
   finishStepTitle: '‘{title}’ als klaar markeren?',
   finishStepText: '‘{workflow}’ gaat meteen verder. Deze taak kan niet opnieuw worden geopend.',
+  finishItemText: '‘{workflow}’ is daarmee voorgoed afgerond.',
   finish: 'Als klaar markeren',
   acceptResult: 'Resultaat accepteren',
   askForChanges: 'Om wijzigingen vragen',

@@ -77,6 +77,7 @@ export const tasks: Translation<typeof source> = {
   startAgain: 'Começar de novo',
   finishStepTitle: 'Marcar «{title}» como feita?',
   finishStepText: '«{workflow}» continua de imediato. Esta tarefa não pode ser reaberta.',
+  finishItemText: '«{workflow}» fica então concluído para sempre.',
   finish: 'Marcar como feita',
   acceptResult: 'Aceitar o resultado',
   askForChanges: 'Pedir alterações',

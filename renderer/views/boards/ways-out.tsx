@@ -12,6 +12,7 @@ import { Button } from '../../parts/button.tsx';
 import { useToast } from '../../parts/toasts.tsx';
 import { workflowNodeLabel } from '../../rules/workflow-flow.ts';
 import { boardFaultText } from './faults.ts';
+import { FinishQuestion, useFinishesItem } from './finish-question.tsx';
 import css from './ways-out.module.css';
 
 /**
@@ -67,6 +68,8 @@ export function WaysOut({ task, ways }: WaysOutProps) {
   const intent = useIntent();
   const tasks = useReading('workflows.load', { workflowId: task.workflowId ?? '' }).value?.nodes;
   const [chosen, setChosen] = useState<string | null>(null);
+  const [asked, ask] = useState<string | null>(null);
+  const finishesItem = useFinishesItem(task);
   const leadsTo = ({ targets, states }: NonNullable<typeof ways>[number]) => {
     const names = new Map(
       targets.map(({ node, taskId }) => [
@@ -101,12 +104,20 @@ export function WaysOut({ task, ways }: WaysOutProps) {
           off={offline}
           working={way.id === chosen}
           title={leadsTo(way)}
-          onClick={() => void finish(way.id)}
+          onClick={() => (finishesItem(way.id) ? ask(way.id) : void finish(way.id))}
         >
           {way.name}
           <ArrowRight size={14} strokeWidth={1.75} aria-hidden="true" />
         </Button>
       ))}
+      {asked !== null && (
+        <FinishQuestion
+          task={task}
+          outputId={asked}
+          onConfirm={() => void finish(asked)}
+          onClose={() => ask(null)}
+        />
+      )}
     </div>
   );
 }

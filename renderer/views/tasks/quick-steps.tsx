@@ -3,7 +3,7 @@ import { useState } from 'react';
 import { useTexts } from '../../i18n/context.tsx';
 import type { PlainTextKey } from '../../i18n/texts.ts';
 import { IconButton } from '../../parts/button.tsx';
-import { Confirmation } from '../../parts/dialog.tsx';
+import { FinishQuestion } from '../boards/finish-question.tsx';
 import { useWaysOut } from '../boards/ways-out.tsx';
 import { useTaskSteps, type TaskSteps } from './commands.ts';
 import { may, type Task } from './task.ts';
@@ -26,17 +26,14 @@ function quickSteps(task: Task): readonly QuickStep[] {
 
 /** The steps of a list's rows. The question before a final one outlives the pointer's stay on its row. */
 export function useQuickSteps(onOpen: (task: Task) => void) {
-  const { t } = useTexts();
   const steps = useTaskSteps();
   const [asked, ask] = useState<Task | null>(null);
   return {
     quick: (task: Task) =>
       quickSteps(task).length > 0 && <QuickSteps task={task} steps={steps} onOpen={onOpen} onAsk={ask} />,
     question: asked && (
-      <Confirmation
-        title={t('tasks.finishStepTitle', { title: asked.title })}
-        text={t('tasks.finishStepText', { workflow: asked.workflowTitle ?? '' })}
-        action={t('tasks.finish')}
+      <FinishQuestion
+        task={asked}
         onConfirm={() => steps.run(stepOf(asked, 'complete'))}
         onClose={() => ask(null)}
       />

@@ -6,6 +6,7 @@ import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { classes } from '../../parts/classes.ts';
 import { AgentMark, PersonMark } from '../../parts/marks.tsx';
+import { FinishQuestion, useFinishesItem } from '../boards/finish-question.tsx';
 import { WaysOut, useWaysOut } from '../boards/ways-out.tsx';
 import { RunFailure } from '../chats/conversation/ending.tsx';
 import { approvalHeading } from '../chats/dock/approval-texts.ts';
@@ -28,6 +29,8 @@ export function StatusCard({ task, steps }: { readonly task: Task; readonly step
   const { userId } = useAccount();
   const agentsReady = useAccountAccess().state.kind !== 'ai_setup_required';
   const [reviewing, setReviewing] = useState(false);
+  const [finishing, setFinishing] = useState(false);
+  const finishesItem = useFinishesItem(task);
   const ways = useWaysOut(task);
   const awaitedStage = useAwaitedStage(task);
   const session = useRunChat(task);
@@ -49,11 +52,13 @@ export function StatusCard({ task, steps }: { readonly task: Task; readonly step
   const card = taskCard(task, { userId, agentsReady, awaitedStage, chat, launch, now: useNow(), texts });
   if (!card) return null;
   const sender = may(task, 'accept_share') ? task.sharing?.sender : undefined;
+  const target = { taskId: task.id, expectedRevision: task.revision };
   const run = ({ kind }: CardStep) => {
     if (kind === 'open_review') setReviewing(true);
     else if (kind === 'open_chat') openChat(session?.id ?? null);
     else if (kind === 'open_repair') repair.open({ target: { kind: 'task', id: task.id } });
-    else void steps.runAndTell({ kind, taskId: task.id, expectedRevision: task.revision });
+    else if (kind === 'complete' && finishesItem()) setFinishing(true);
+    else void steps.runAndTell({ kind, ...target });
   };
   const text = card.text && (
     <p>
@@ -112,6 +117,13 @@ export function StatusCard({ task, steps }: { readonly task: Task; readonly step
         </div>
       )}
       {reviewing && <ReviewDialog task={task} steps={steps} onClose={() => setReviewing(false)} />}
+      {finishing && (
+        <FinishQuestion
+          task={task}
+          onConfirm={() => steps.run({ kind: 'complete', ...target })}
+          onClose={() => setFinishing(false)}
+        />
+      )}
     </section>
   );
 }
