@@ -37,7 +37,7 @@ export function ChatSettings() {
 
 export function ModelSettings() {
   const { t } = useTexts();
-  const { desktop } = useRuntime();
+  const { desktop, health } = useRuntime();
   const engine = useCell(useChats().engine);
   const { value: catalog, fault, reload } = useReading('chat.catalog', {});
   const [confirming, setConfirming] = useState(false);
@@ -56,7 +56,12 @@ export function ModelSettings() {
           {t(models.length > 0 ? 'chats.settings.modelsText' : 'chats.setup.missing')}
         </p>
       ) : fault ? (
-        <Failure title={t('chats.setup.checkFailed')} onRetry={reload} />
+        <Failure
+          title={t(
+            health?.schemaCompatible === false ? 'chats.failures.incompatible' : 'chats.setup.checkFailed',
+          )}
+          onRetry={reload}
+        />
       ) : (
         <SkeletonRows count={3} />
       )}

@@ -3,7 +3,7 @@ import { useEffect, useState, type ReactNode } from 'react';
 import { blockingQuotas } from '../../../../main/contracts/usage/blocking.ts';
 import { useAccountAccess } from '../../../app/account.tsx';
 import { useCell } from '../../../data/cell.ts';
-import { useIsOffline, useReading } from '../../../data/context.tsx';
+import { useIsOffline, useReading, useRuntime } from '../../../data/context.tsx';
 import { useDelayed, useLasting } from '../../../data/delayed.ts';
 import { useNow } from '../../../data/now.ts';
 import { useTexts } from '../../../i18n/context.tsx';
@@ -58,6 +58,7 @@ export function AgentStateNote() {
   const { t } = useTexts();
   const chats = useChats();
   const account = useAccountAccess();
+  const { health } = useRuntime();
   const offline = useIsOffline();
   const catalog = useReading('chat.catalog', {});
   const engine = useCell(chats.engine);
@@ -83,8 +84,10 @@ export function AgentStateNote() {
       reload();
       return Promise.all([account.reload(), chats.recoverEngine()]);
     };
+    const isDamaged = health?.schemaCompatible === false;
+    const failure = isDamaged ? 'chats.failures.incompatible' : 'chats.setup.checkFailed';
     return (
-      <Note icon={Bot} text={t(unknown ? 'chats.setup.checkFailed' : 'chats.setup.missing')}>
+      <Note icon={Bot} text={t(unknown ? failure : 'chats.setup.missing')}>
         <CheckButton label={t('chats.checkAgain')} onCheck={check} />
       </Note>
     );
