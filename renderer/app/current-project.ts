@@ -3,6 +3,7 @@ import type { ProjectView } from '../../main/contracts/product-api/projects/view
 import { useReading } from '../data/context.tsx';
 import { useKept } from '../data/kept.tsx';
 import { useTexts } from '../i18n/context.tsx';
+import type { Translate } from '../i18n/texts.ts';
 import { usePreferences } from './preferences.ts';
 
 interface CurrentProject {
@@ -17,15 +18,16 @@ interface CurrentProject {
 
 const NONE: readonly ProjectView[] = [];
 
-/** The member's projects. The Private one has the same name for everybody, so it is shown in the member's language. */
+/** The Private project has the same name for everybody, so it is shown in the member's language. */
+export const projectName = ({ kind, name }: ProjectView, t: Translate) =>
+  kind === 'private' ? t('projects.private') : name;
+
+/** The member's projects, each with the name to show. */
 export function useProjects() {
   const { t } = useTexts();
   const { value, ...reading } = useReading('projects.list', {});
   const projects = useMemo(
-    () =>
-      value?.map((project) =>
-        project.kind === 'private' ? { ...project, name: t('projects.private') } : project,
-      ),
+    () => value?.map((project) => ({ ...project, name: projectName(project, t) })),
     [value, t],
   );
   return { ...reading, value: projects };

@@ -18,6 +18,7 @@ export const common: Translation<typeof source> = {
   search: 'Suchen',
   dismiss: 'Ausblenden',
   nobody: 'Niemand',
+  pair: '{label}: {value}',
   timeUnread: 'Geben Sie eine Uhrzeit ein, etwa 14:30.',
   previousMonth: 'Voriger Monat',
   panelWidth: 'Breite der Seitenspalte',

@@ -15,6 +15,7 @@ export const common = {
   search: 'Search',
   dismiss: 'Dismiss',
   nobody: 'Nobody',
+  pair: '{label}: {value}',
   timeUnread: 'Write a time, such as 14:30.',
   previousMonth: 'Previous month',
   panelWidth: 'Width of the panel',

@@ -18,6 +18,7 @@ export const common: Translation<typeof source> = {
   search: 'Buscar',
   dismiss: 'Descartar',
   nobody: 'Nadie',
+  pair: '{label}: {value}',
   timeUnread: 'Escribe una hora, como 14:30.',
   previousMonth: 'Mes anterior',
   panelWidth: 'Ancho del panel',

@@ -18,6 +18,7 @@ export const common: Translation<typeof source> = {
   search: 'Rechercher',
   dismiss: 'Masquer',
   nobody: 'Personne',
+  pair: '{label}\u00a0: {value}',
   timeUnread: 'Écrivez une heure, par exemple 14:30.',
   previousMonth: 'Mois précédent',
   panelWidth: 'Largeur du panneau',

@@ -18,6 +18,7 @@ export const common: Translation<typeof source> = {
   search: 'Zoeken',
   dismiss: 'Verbergen',
   nobody: 'Niemand',
+  pair: '{label}: {value}',
   timeUnread: 'Schrijf een tijd, zoals 14:30.',
   previousMonth: 'Vorige maand',
   panelWidth: 'Breedte van het paneel',

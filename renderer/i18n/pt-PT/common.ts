@@ -18,6 +18,7 @@ export const common: Translation<typeof source> = {
   search: 'Pesquisar',
   dismiss: 'Dispensar',
   nobody: 'Ninguém',
+  pair: '{label}: {value}',
   timeUnread: 'Escreva uma hora, como 14:30.',
   previousMonth: 'Mês anterior',
   panelWidth: 'Largura do painel',

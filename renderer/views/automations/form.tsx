@@ -87,7 +87,7 @@ export function AutomationForm({ projectId, automation: opened, onClose }: Autom
         <ScheduleFields draft={draft} onChange={setDraft} />
         {automation && draft.kind !== 'after_meeting' && timeZone !== ownTimeZone() && (
           <p className={forms.note}>
-            {t('automations.form.zone')}: {timeZone}
+            {t('common.pair', { label: t('automations.form.zone'), value: timeZone })}
           </p>
         )}
         {!automation && draft.kind !== 'after_meeting' && (

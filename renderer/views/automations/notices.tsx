@@ -85,7 +85,11 @@ export function ApprovalNotice({ automation, place, onReview }: ApprovalNoticePr
       title={name ? t('automations.setUpBy', { name }) : t('automations.setUp')}
       facts={[place, automation.title, scheduleText(automation, texts)]}
     >
-      <Button small aria-label={`${t('automations.look')}: ${automation.title}`} onClick={onReview}>
+      <Button
+        small
+        aria-label={t('common.pair', { label: t('automations.look'), value: automation.title })}
+        onClick={onReview}
+      >
         {t('automations.look')}
       </Button>
     </Notice>

@@ -83,7 +83,10 @@ export function AutomationRow({ project, automation, own, hasFailed, onAction }:
         <div>
           <IconButton
             small
-            label={`${t(editable ? 'automations.edit' : 'automations.look')}: ${title}`}
+            label={t('common.pair', {
+              label: t(editable ? 'automations.edit' : 'automations.look'),
+              value: title,
+            })}
             onClick={() => onAction(editable ? 'edit' : 'look')}
           >
             <Open size={16} strokeWidth={1.75} aria-hidden="true" />

@@ -54,7 +54,10 @@ export function ValueField({
           <Button
             id={id}
             aria-invalid={missing || undefined}
-            aria-label={`${name}: ${day ? dayText(day, now, texts) : t('boards.noDate')}`}
+            aria-label={t('common.pair', {
+              label: name,
+              value: day ? dayText(day, now, texts) : t('boards.noDate'),
+            })}
             look={inPanel ? 'quiet' : 'outlined'}
             className={inPanel ? css.day : undefined}
           >

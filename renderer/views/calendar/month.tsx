@@ -46,7 +46,10 @@ export function MonthGrid({ days, onZoom, ...grid }: MonthProps) {
               id={each === day ? CURSOR_ID : undefined}
               data-day={each}
               tabIndex={each === day ? 0 : -1}
-              aria-label={`${date(startOfDay(each), 'weekday')}: ${t('calendar.new')}`}
+              aria-label={t('common.pair', {
+                label: date(startOfDay(each), 'weekday'),
+                value: t('calendar.new'),
+              })}
               className={classes(
                 css.number,
                 each === localDay(now) && css.today,

@@ -17,6 +17,9 @@ const HOURS = Array.from({ length: 24 }, (_, hour) => hour);
 const FIRST_SHOWN_HOUR = 7.5;
 /** Shorter events have no room for a second line. */
 const TWO_LINE_MINUTES = 60;
+
+/** Breaks before the dash and not after it, so that a narrow day shows the start alone. */
+const foldable = (span: string) => span.replace(/–(\s?)/u, (_, gap) => `\u200b–\u2060${gap && '\u00a0'}`);
 const MOVES: Readonly<Record<string, readonly [days: number, hours: number]>> = {
   ArrowLeft: [-1, 0],
   ArrowRight: [1, 0],
@@ -118,7 +121,10 @@ export function Week({ week, oneDay, ...grid }: WeekProps) {
             type="button"
             id={CURSOR_ID}
             className={css.cursor}
-            aria-label={`${date(startOfDay(day), 'weekday')}, ${texts.hour(hour)}: ${underCursor ? titleOf(underCursor, texts) : t('calendar.new')}`}
+            aria-label={t('common.pair', {
+              label: `${date(startOfDay(day), 'weekday')}, ${texts.hour(hour)}`,
+              value: underCursor ? titleOf(underCursor, texts) : t('calendar.new'),
+            })}
             style={{ left: share(days.indexOf(day), days.length), top: share(hour, HOURS.length) }}
             onKeyDown={moveCursor}
             onClick={({ currentTarget }) =>
@@ -139,7 +145,7 @@ export function Week({ week, oneDay, ...grid }: WeekProps) {
                   grid={grid}
                   {...(end - start >= TWO_LINE_MINUTES && {
                     look: 'block',
-                    time: timeSpan(new Date(event.startsAt), new Date(event.endsAt)),
+                    time: foldable(timeSpan(new Date(event.startsAt), new Date(event.endsAt))),
                   })}
                   style={{
                     top: share(start, DAY_MINUTES),

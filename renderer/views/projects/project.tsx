@@ -1,6 +1,7 @@
 import { Plus } from 'lucide-react';
 import { useRef, useState } from 'react';
 import type { ProjectView } from '../../../main/contracts/product-api/projects/views.ts';
+import { projectName } from '../../app/current-project.ts';
 import { OfflineNotice } from '../../app/offline.tsx';
 import { useNavigation } from '../../app/route.tsx';
 import { useReading } from '../../data/context.tsx';
@@ -50,7 +51,7 @@ export function OpenProject({ projectId, onBack }: OpenProjectProps) {
   };
   return (
     <ViewFrame
-      title={project?.name ?? t('projects.title')}
+      title={project ? projectName(project, t) : t('projects.title')}
       onBack={onBack}
       beside={
         <Switcher

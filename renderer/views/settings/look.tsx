@@ -161,7 +161,7 @@ function Sounds({ sounds, onChange }: SoundsProps) {
           >
             <IconButton
               small
-              label={`${t('settings.play')}: ${name}`}
+              label={t('common.pair', { label: t('settings.play'), value: name })}
               onClick={() => playSound(choice.soundId, sounds.volume)}
             >
               <Play size={14} strokeWidth={1.75} aria-hidden="true" />

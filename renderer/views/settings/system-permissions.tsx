@@ -76,7 +76,7 @@ export function SystemPermissions() {
             <Button
               small
               data-permission={permission}
-              aria-label={`${action}: ${name}`}
+              aria-label={t('common.pair', { label: action, value: name })}
               off={state === 'unsupported'}
               onClick={() => void change(asks ? 'requestMicrophone' : operation)}
             >

@@ -130,7 +130,11 @@ export function FilterChips({ scope, narrowing, onChange }: FiltersProps) {
         label={t('tasks.due')}
         value={due.on}
         none={t('tasks.removeDate')}
-        button={<button type="button">{`${t('tasks.due')}: ${dayText(due.on, now, texts)}`}</button>}
+        button={
+          <button type="button">
+            {t('common.pair', { label: t('tasks.due'), value: dayText(due.on, now, texts) })}
+          </button>
+        }
         onChoose={(on) => onChange({ ...narrowing, due: on === null ? 'any' : { on } })}
       />
     );
@@ -138,14 +142,14 @@ export function FilterChips({ scope, narrowing, onChange }: FiltersProps) {
   } else if (due !== 'any') chips.push({ label: t(`tasks.dueFilters.${due}`), without: { due: 'any' } });
   if (priority) {
     chips.push({
-      label: `${t('tasks.priority')}: ${t(`tasks.priorities.${priority}`)}`,
+      label: t('common.pair', { label: t('tasks.priority'), value: t(`tasks.priorities.${priority}`) }),
       without: { priority: null },
     });
   }
   if (workflow !== null) {
     const control = (
       <label>
-        {t('tasks.workflow')}:
+        {t('common.pair', { label: t('tasks.workflow'), value: '' })}
         <input
           data-workflow-filter
           maxLength={512}
@@ -158,7 +162,10 @@ export function FilterChips({ scope, narrowing, onChange }: FiltersProps) {
     chips.push({ label: t('tasks.byWorkflow'), without: { workflow: null }, control });
   }
   if (template && scope === 'open') {
-    chips.push({ label: `${t('tasks.template')}: ${template.title}`, without: { template: null } });
+    chips.push({
+      label: t('common.pair', { label: t('tasks.template'), value: template.title }),
+      without: { template: null },
+    });
   }
   if (chips.length === 0) return null;
   return (

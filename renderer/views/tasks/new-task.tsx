@@ -217,7 +217,9 @@ function BlankTask({
             button={
               <button type="button" className={menu.select}>
                 <span>
-                  <span className="visually-hidden">{t('tasks.due')}: </span>
+                  <span className="visually-hidden">
+                    {t('common.pair', { label: t('tasks.due'), value: '' })}
+                  </span>
                   {draft.dueOn ? dayText(draft.dueOn, now, texts) : t('tasks.noDate')}
                 </span>
                 <ChevronDown size={14} strokeWidth={1.75} aria-hidden="true" />

@@ -124,7 +124,9 @@ export function Properties({ task, changes, pending }: PropertiesProps) {
                 type="button"
                 className={classes(css.field, isOverdue({ ...task, dueOn }, localDay(now)) && css.late)}
               >
-                <span className="visually-hidden">{t('tasks.due')}: </span>
+                <span className="visually-hidden">
+                  {t('common.pair', { label: t('tasks.due'), value: '' })}
+                </span>
                 {day(dueOn)}
               </button>
             }
@@ -280,7 +282,7 @@ function StartPicker({ value, text, onChoose }: StartPickerProps) {
       none={t('tasks.anyTime')}
       button={
         <button type="button" className={css.field}>
-          <span className="visually-hidden">{t('tasks.starts')}: </span>
+          <span className="visually-hidden">{t('common.pair', { label: t('tasks.starts'), value: '' })}</span>
           {text}
         </button>
       }

@@ -206,7 +206,9 @@ function briefLabel(part: HarnessToolPart, t: Translate): string {
   const label =
     (!saysNothing && part.title && !repeats(part.title, part.displayName) && part.title) ||
     toolLabel(part, 'completed', t);
-  return part.connectorBranding ? `${part.connectorBranding.label}: ${label}` : label;
+  return part.connectorBranding
+    ? t('common.pair', { label: part.connectorBranding.label, value: label })
+    : label;
 }
 
 function toolIcon({ icon, nativeTool, source }: HarnessToolPart): LucideIcon {
@@ -334,7 +336,11 @@ function ToolStep({ part: given, state }: StepProps<'tool'>) {
     ['chats.steps.error', state === 'refused' ? null : error],
     [
       'chats.steps.issues',
-      issues.map((issue) => `${issue.label ?? label}: ${t(`chats.steps.${issue.status}`)}`).join('\n'),
+      issues
+        .map((issue) =>
+          t('common.pair', { label: issue.label ?? label, value: t(`chats.steps.${issue.status}`) }),
+        )
+        .join('\n'),
     ],
   ];
   const known = facts.filter(([, text]) => text);

@@ -81,7 +81,11 @@ export function Composer(props: ComposerProps) {
       // The fields were inert meanwhile, which takes the focus from them.
       focusIfLost(() => editor.current);
       // The member has gone elsewhere and would take it for sent.
-      if (!progress.watched) toast({ tone: 'warning', text: `${draft.subject}: ${failureText(outcome, t)}` });
+      if (!progress.watched)
+        toast({
+          tone: 'warning',
+          text: t('common.pair', { label: draft.subject, value: failureText(outcome, t) }),
+        });
       return;
     }
     if (letter.replaces) {

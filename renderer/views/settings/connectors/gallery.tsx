@@ -108,7 +108,10 @@ function Tile({ connector }: { readonly connector: IntegrationView }) {
     setWorking(false);
   };
   const close = () => setDialog(null);
-  const named = (label: string) => ({ 'aria-label': `${label}: ${name}`, children: label });
+  const named = (label: string) => ({
+    'aria-label': t('common.pair', { label, value: name }),
+    children: label,
+  });
 
   return (
     <li ref={tile} className={css.tile} aria-labelledby={heading}>

@@ -49,7 +49,10 @@ function ConnectorRow({ connector }: { readonly connector: IntegrationView }) {
       readings.reload('integrations.list', LIST),
     );
   };
-  const named = (label: string) => ({ 'aria-label': `${label}: ${name}`, children: label });
+  const named = (label: string) => ({
+    'aria-label': t('common.pair', { label, value: name }),
+    children: label,
+  });
   return (
     <Row
       name={name}
