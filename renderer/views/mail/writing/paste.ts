@@ -2,9 +2,13 @@
 import { webAddress } from '../../../parts/markdown/links.tsx';
 
 const LEFT_OUT = new Set(['SCRIPT', 'STYLE', 'TITLE', 'META', 'LINK', 'NOSCRIPT', 'TEMPLATE']);
-const BLOCKS = new Set('P DIV H1 H2 H3 H4 H5 H6 BLOCKQUOTE PRE TR SECTION ARTICLE'.split(' '));
+const BLOCKS = new Set(
+  'P DIV H1 H2 H3 H4 H5 H6 BLOCKQUOTE PRE TR CAPTION DT DD SECTION ARTICLE HEADER FOOTER'.split(' '),
+);
 const LISTS = new Set(['UL', 'OL', 'LI']);
 const FORMATS = 'a, b, i, li';
+/** An em space: unlike a tab, it stays as wide as it is in every mail program. */
+const CELL_GAP = '\u2003';
 
 /** Null when there is nothing to keep but plain text. */
 export function pastedHtml(html: string): string | null {
@@ -22,6 +26,7 @@ function copyPasted(source: Node, target: HTMLElement): void {
       if (child.data.trim() !== '' || !child.data.includes('\n'))
         target.append(child.data.replace(/\s+/g, ' '));
     } else if (child instanceof HTMLElement && !LEFT_OUT.has(child.tagName)) {
+      if (child instanceof HTMLTableCellElement && child.cellIndex > 0) target.append(CELL_GAP);
       if (child.tagName === 'BR') target.append(document.createElement('br'));
       else copyPasted(child, openFormats(child, target));
     }
@@ -39,7 +44,7 @@ function openFormats(source: HTMLElement, target: HTMLElement): HTMLElement {
   const address = webAddress(href) ?? (/^mailto:/i.test(href) ? href : null);
   const names = [
     LISTS.has(tagName) && tagName.toLowerCase(),
-    BLOCKS.has(tagName) && 'div',
+    BLOCKS.has(tagName) && !fillsCell(source) && 'div',
     address && 'a',
     isBold && 'b',
     isItalic && 'i',
@@ -53,4 +58,10 @@ function openFormats(source: HTMLElement, target: HTMLElement): HTMLElement {
     inner = element;
   }
   return inner;
+}
+
+/** A word processor writes a paragraph into each cell; as a line of its own, it would break up the row. */
+function fillsCell(source: HTMLElement): boolean {
+  const cell = source.closest('td, th');
+  return cell !== null && cell.textContent.trim() === source.textContent.trim();
 }
