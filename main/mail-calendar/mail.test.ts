@@ -299,8 +299,7 @@ test.for([
       folderOf(from),
     );
     expect([isListed(await list(from)), isListed(await fresh(from))]).toEqual([stays, stays]);
-    const deleted = (await control.mailbox('gmail', address)).find(({ subject }) => subject === 'Offer');
-    expect(deleted?.places.includes('trash')).toBe(from !== 'trash');
+    expect(isListed(await fresh('trash'))).toBe(from !== 'trash');
   },
 );
 

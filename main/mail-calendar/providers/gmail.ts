@@ -112,6 +112,13 @@ export function gmailThreadMessages(payload: unknown, now: string): readonly Mai
   return entries.toSorted((left, right) => compareCodeUnits(left.message.sentAt, right.message.sentAt));
 }
 
+/** Of the messages of a conversation. */
+export function gmailIdsOutsideTrash(payload: unknown): readonly string[] {
+  return recordsOf(requireList(at(payload, 'emails'), 'mailbox', MAX_LISTED_MESSAGES))
+    .filter(({ labelIds }) => !itemsOf(labelIds).includes('TRASH'))
+    .flatMap(({ messageId, id }) => providerId(messageId ?? id) ?? []);
+}
+
 function headOf(entry: PlainRecord, fallbackThreadId: string | null, now: string) {
   const id = providerId(entry['messageId'] ?? entry['id']);
   if (id === null) return null;

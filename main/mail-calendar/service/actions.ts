@@ -5,6 +5,7 @@ import type { MailThreadAction } from '../../contracts/mail/mail-requests.ts';
 import type { PlainRecord } from '../../contracts/values/records.ts';
 import { hasTool, type MailCalendarConnection } from '../connectors/connection.ts';
 import { saysNotFound, toolPayload } from '../connectors/results.ts';
+import { gmailIdsOutsideTrash } from '../providers/gmail.ts';
 import { GMAIL_ARCHIVE_FOLDER, OUTLOOK_STARRED_FOLDER, SCHEDULED_FOLDER } from '../providers/messages.ts';
 import { at, providerId, recordsOf } from '../providers/values.ts';
 import { type ServiceContext, unlessEmpty } from './context.ts';
@@ -38,11 +39,17 @@ export async function applyThreadAction(
     mail.folders(accountId).some((one) => one.id === id && one.role === 'label');
   const filing = moves && connection.kind === 'gmail' ? gmailFiling(action, folderId, isLabel) : null;
   const messageIds = new Map<string, readonly string[]>();
+  const isIntoSpam = action.kind === 'move' && action.folderId === 'SPAM';
   for (const id of threadIds) {
-    const shown = moves && folderId !== undefined ? await heldBy(context, connection, folderId, id) : [];
     const stored = mail.messages(accountId, id).map(({ message }) => message.id);
-    const known = new Set([...(mail.thread(accountId, id)?.messageIds ?? []), ...stored]);
-    messageIds.set(id, shown.length > 0 ? shown : [...known]);
+    const known = [...new Set([...(mail.thread(accountId, id)?.messageIds ?? []), ...stored])];
+    let filed: readonly string[] = [];
+    if (moves && folderId !== undefined) {
+      if (connection.kind === 'outlook_mail') filed = await heldBy(context, connection, folderId, id);
+      else if (isIntoSpam && folderId !== 'TRASH')
+        filed = await outsideTrash(context, connection, known[0] ?? id);
+    }
+    messageIds.set(id, filed.length > 0 ? filed : known);
   }
   try {
     if (connection.kind === 'gmail')
@@ -69,9 +76,18 @@ async function heldBy(
   folderId: string,
   threadId: string,
 ): Promise<readonly string[]> {
-  if (connection.kind !== 'outlook_mail') return [];
   const folder = folderId === OUTLOOK_STARRED_FOLDER ? 'inbox' : folderId;
   return outlookMessagesIn(context, connection, folder, threadId).catch(() => []);
+}
+
+/** Gmail no longer lists a deleted message in the trash once it is spam as well. */
+async function outsideTrash(
+  context: ServiceContext,
+  connection: MailCalendarConnection,
+  messageId: string,
+): Promise<readonly string[]> {
+  const input = { messageId, scope: 'thread' };
+  return gmailIdsOutsideTrash(await context.read(connection, 'gmail_read_email', input));
 }
 
 function changedSummary(summary: MailThreadSummary, action: MailThreadAction): MailThreadSummary {
