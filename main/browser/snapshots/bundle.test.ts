@@ -120,12 +120,12 @@ test.each([
 
 test.each([
   ['in another form', { 'icons.woff2': 'x' }, []],
-  ['in none', {}, ['preview-resource-unavailable']],
+  ['in none', { 'icons.css': '' }, ['preview-resource-unavailable']],
 ])('an old icon font that the page has %s', async (_, files, issues) => {
   const { bundle } = site({
     'index.html':
       '<link rel=preload as=style href="style.css?v=3"><link rel=stylesheet href="style.css?v=3">',
-    'style.css': `@font-face { src: url(icons.woff2), url(icons.woff), url("icons.eot?#iefix") }`,
+    'style.css': `@font-face { src: url(icons.woff2), url(icons.woff), url("icons.eot?#iefix"), url("icons.svg?v=4#icons") }`,
     ...files,
   });
   const { copy, issues: found } = await bundle();

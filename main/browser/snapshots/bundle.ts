@@ -76,7 +76,8 @@ export async function createLocalPreviewBundle(
   }
 }
 
-const FONT = /\.(?:eot|woff2?|ttf|otf)$/i;
+/** Old icon fonts come as pictures too, which no browser of today needs. */
+const FONT = /\.(?:eot|woff2?|ttf|otf|svg)$/i;
 
 class BundleBuilder {
   readonly #queue: ResourceQueue;
@@ -115,7 +116,8 @@ class BundleBuilder {
       }
     }
     this.#check();
-    const stems = new Set([...entries.keys()].map(stemOf));
+    const fonts = [...entries.values()].filter(({ mediaType }) => mediaType.startsWith('font/'));
+    const stems = new Set(fonts.map((font) => stemOf(font.path)));
     for (const [stem, issue] of this.#missingFonts) if (!stems.has(stem)) this.#issues.add(issue);
     const issues = [...this.#issues];
     revision.update(JSON.stringify([...entries.keys()])).update(JSON.stringify(issues));
