@@ -6,7 +6,7 @@ import process from 'node:process';
 import type { ToolContext } from '../../main/contracts/engine/tool.ts';
 import { isInside } from '../../main/support/contained-path.ts';
 
-function isMissing(error: unknown): boolean {
+export function isMissing(error: unknown): boolean {
   const { code } = error as NodeJS.ErrnoException;
   return code === 'ENOENT' || code === 'ENOTDIR';
 }
@@ -32,6 +32,14 @@ export async function realTarget(file: string): Promise<string> {
   if (link === undefined) return path.join(parent, path.basename(file));
   // Not normalised: a ".." in the link counts from where the links before it lead.
   return realTarget(path.isAbsolute(link) ? link : `${parent}${path.sep}${link}`);
+}
+
+/** Where the path leads now. A program may have changed a link in it since the call was judged. */
+export async function judgedTarget(file: string, { files }: ToolContext): Promise<string> {
+  const real = await realTarget(file);
+  if (files?.includes(real) === false)
+    throw new Error(`The path leads somewhere else than when it was checked: ${file}`);
+  return real;
 }
 
 /** Asks before a tool leaves the working folder, or a folder that is always open to it. Returns the real path. */

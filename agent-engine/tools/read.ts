@@ -1,13 +1,14 @@
 import { createReadStream } from 'node:fs';
-import { lstat, readdir, readFile } from 'node:fs/promises';
+import { lstat, readdir, readFile, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { z } from 'zod';
 import { tool, type ToolContext, type ToolResult } from '../../main/contracts/engine/tool.ts';
 import { MAX_MEDIA_BYTES } from '../../main/contracts/media/types.ts';
 import { cutText, cutWhole } from '../../main/contracts/values/text.ts';
 import { isInside } from '../../main/support/contained-path.ts';
+import { atExactPath } from '../../main/support/exact-path.ts';
 import type { ToolOutputs } from './output.ts';
-import { requireReach, shortPath, statOf } from './paths.ts';
+import { isMissing, judgedTarget, requireReach, shortPath } from './paths.ts';
 
 const MAX_LINE_LENGTH = 2_000;
 const RULES_FILE = 'AGENTS.md';
@@ -38,48 +39,61 @@ export function readTool(outputs: ToolOutputs, shownRules: Set<string>) {
     },
     async execute({ filePath, offset = 1, limit = Infinity }, context): Promise<ToolResult> {
       const file = path.resolve(context.directory, filePath);
-      const real = await requireReach(file, context, outputs.folder);
+      const real = await judgedTarget(file, context);
+      await requireReach(file, context, outputs.folder);
       await context.ask({ permission: 'read', patterns: [file], always: ['*'], metadata: {} });
-      const found = await statOf(real);
-      if (!found) throw new Error(`File not found: ${file}`);
-      // A pipe or a device would never end.
-      if (!found.isFile() && !found.isDirectory()) throw new Error(`Not a regular file: ${file}`);
-
-      const title = shortPath(file, context);
-      const heading = `<path>${file}</path>`;
-      const mime = found.isFile() && ATTACHED_TYPES.get(path.extname(file).toLowerCase());
-      if (mime) {
-        if (found.size > MAX_MEDIA_BYTES)
-          throw new Error(`The file is too large to be attached: ${file}\nTry read_media.`);
-        const url = `data:${mime};base64,${await readFile(real, 'base64')}`;
-        const attachment = { type: 'file', mime, url, filename: path.basename(file) } as const;
-        return { title, output: `${heading}\nThe file is attached.`, attachments: [attachment] };
-      }
-
-      const [tag, lines] = found.isFile()
-        ? ['content', linesOf(real, context.abort)]
-        : ['entries', await entriesOf(real)];
-      const span = {
-        first: Math.max(1, offset),
-        count: Math.min(limit, outputs.maxLines),
-        bytes: outputs.maxBytes,
-      };
-      const page = await readPage(lines, span, found.isFile());
-      const rules = found.isFile() ? await unseenRules(file, context, shownRules) : [];
-      return {
-        title,
-        output: [
-          heading,
-          `<${tag}>`,
-          ...page.lines,
-          `</${tag}>`,
-          page.footer,
-          ...rules.map(({ text }) => text),
-        ].join('\n'),
-        metadata: { truncated: page.truncated, rules: rules.map(({ file }) => file) },
-      };
+      const read = (place: string) => readPlace(place, file, { offset, limit }, context);
+      return atExactPath(real, read).catch((error: unknown) => {
+        throw isMissing(error) ? new Error(`File not found: ${file}`) : error;
+      });
     },
   });
+
+  /** `place` leads to the file that `file` names. */
+  async function readPlace(
+    place: string,
+    file: string,
+    { offset, limit }: { readonly offset: number; readonly limit: number },
+    context: ToolContext,
+  ): Promise<ToolResult> {
+    const found = await stat(place);
+    // A pipe or a device would never end.
+    if (!found.isFile() && !found.isDirectory()) throw new Error(`Not a regular file: ${file}`);
+
+    const title = shortPath(file, context);
+    const heading = `<path>${file}</path>`;
+    const mime = found.isFile() && ATTACHED_TYPES.get(path.extname(file).toLowerCase());
+    if (mime) {
+      if (found.size > MAX_MEDIA_BYTES)
+        throw new Error(`The file is too large to be attached: ${file}\nTry read_media.`);
+      const url = `data:${mime};base64,${await readFile(place, 'base64')}`;
+      const attachment = { type: 'file', mime, url, filename: path.basename(file) } as const;
+      return { title, output: `${heading}\nThe file is attached.`, attachments: [attachment] };
+    }
+
+    const [tag, lines] = found.isFile()
+      ? ['content', linesOf(place, file, context.abort)]
+      : ['entries', await entriesOf(place)];
+    const span = {
+      first: Math.max(1, offset),
+      count: Math.min(limit, outputs.maxLines),
+      bytes: outputs.maxBytes,
+    };
+    const page = await readPage(lines, span, found.isFile());
+    const rules = found.isFile() ? await unseenRules(file, context, shownRules) : [];
+    return {
+      title,
+      output: [
+        heading,
+        `<${tag}>`,
+        ...page.lines,
+        `</${tag}>`,
+        page.footer,
+        ...rules.map(({ text }) => text),
+      ].join('\n'),
+      metadata: { truncated: page.truncated, rules: rules.map(({ file }) => file) },
+    };
+  }
 }
 
 async function readPage(
@@ -106,9 +120,9 @@ async function readPage(
 }
 
 /** Holds no more of a line than can be shown, however long it is. */
-async function* linesOf(file: string, signal: AbortSignal): AsyncGenerator<string> {
+async function* linesOf(place: string, file: string, signal: AbortSignal): AsyncGenerator<string> {
   let rest = '';
-  for await (const chunk of createReadStream(file, { encoding: 'utf8', signal }) as AsyncIterable<string>) {
+  for await (const chunk of createReadStream(place, { encoding: 'utf8', signal }) as AsyncIterable<string>) {
     if (chunk.includes('\0')) throw new Error(`This is a binary file, which cannot be read as text: ${file}`);
     const lines = (rest + chunk).split(/\r?\n/);
     rest = (lines.pop() ?? '').slice(0, MAX_LINE_LENGTH + 2);

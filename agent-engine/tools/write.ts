@@ -1,10 +1,20 @@
-import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { constants, lstat, open, readFile, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { z } from 'zod';
 import { tool, type ToolContext, type ToolDefinition } from '../../main/contracts/engine/tool.ts';
+import { atExactPath } from '../../main/support/exact-path.ts';
+import { ignoreMissing } from '../../main/support/missing-file.ts';
 import type { SerialQueue } from '../../main/support/serial-queue.ts';
-import { realTarget, requireReach, shortPath, statOf } from './paths.ts';
+import { judgedTarget, realTarget, requireReach, shortPath, statOf } from './paths.ts';
 import { applyHunks, parsePatch, replaceText, type FileChange } from './text-changes.ts';
+
+/** Not every system can refuse a link while opening. */
+const REPLACE =
+  constants.O_WRONLY |
+  constants.O_CREAT |
+  constants.O_TRUNC |
+  (constants.O_NOFOLLOW ?? 0) |
+  (constants.O_NONBLOCK ?? 0);
 
 const filePath = z.string().min(1).describe('Absolute, or relative to the working folder');
 
@@ -33,7 +43,7 @@ export function writingTools(changes: SerialQueue): Record<string, ToolDefinitio
       args: { filePath, content: z.string().describe('The whole text of the file') },
       async execute(args, context) {
         const file = path.resolve(context.directory, args.filePath);
-        await change([file], context, () => writeText(file, args.content));
+        await change([file], context, () => writeText(file, args.content, context));
         return { title: shortPath(file, context), output: `Wrote ${file}`, metadata: { filepath: file } };
       },
     }),
@@ -51,7 +61,11 @@ export function writingTools(changes: SerialQueue): Record<string, ToolDefinitio
       async execute({ oldString, newString, replaceAll = false, ...args }, context) {
         const file = path.resolve(context.directory, args.filePath);
         await change([file], context, async () =>
-          writeText(file, replaceText(await readText(file), oldString, newString, replaceAll)),
+          writeText(
+            file,
+            replaceText(await readText(file, context), oldString, newString, replaceAll),
+            context,
+          ),
         );
         return { title: shortPath(file, context), output: `Edited ${file}`, metadata: { filepath: file } };
       },
@@ -79,10 +93,10 @@ export function writingTools(changes: SerialQueue): Record<string, ToolDefinitio
           ...(entry.kind === 'update' && entry.moveTo ? [entry.moveTo] : []),
         ]);
         const files = await change(names.map(resolve), context, async () => {
-          const outcome = await planPatch(patch, resolve);
+          const outcome = await planPatch(patch, resolve, context);
           // Deletions last: a move that fails half-way must not lose the file.
-          for (const [file, text] of outcome) if (text !== null) await writeText(file, text);
-          for (const [file, text] of outcome) if (text === null) await rm(file, { force: true });
+          for (const [file, text] of outcome) if (text !== null) await writeText(file, text, context);
+          for (const [file, text] of outcome) if (text === null) await remove(file, context);
           return [...outcome].map(([file, text]) => ({
             filePath: file,
             type: text === null ? 'delete' : 'update',
@@ -101,7 +115,11 @@ export function writingTools(changes: SerialQueue): Record<string, ToolDefinitio
 }
 
 /** The new text of every file that the patch touches; null for one that goes. */
-async function planPatch(patch: readonly FileChange[], resolve: (name: string) => string) {
+async function planPatch(
+  patch: readonly FileChange[],
+  resolve: (name: string) => string,
+  context: ToolContext,
+) {
   const outcome = new Map<string, string | null>();
   const exists = async (file: string) =>
     outcome.has(file) ? outcome.get(file) !== null : Boolean(await statOf(file));
@@ -117,7 +135,7 @@ async function planPatch(patch: readonly FileChange[], resolve: (name: string) =
       outcome.set(file, null);
       continue;
     }
-    const text = applyHunks(outcome.get(file) ?? (await readText(file)), entry.hunks);
+    const text = applyHunks(outcome.get(file) ?? (await readText(file, context)), entry.hunks);
     const target = resolve(entry.moveTo ?? entry.path);
     // Also catches another spelling of the same file, which the deletion would take along.
     if (target !== file && (await exists(target))) throw new Error(`The new name is taken: ${target}`);
@@ -126,10 +144,10 @@ async function planPatch(patch: readonly FileChange[], resolve: (name: string) =
   return outcome;
 }
 
-async function readText(file: string): Promise<string> {
+async function readText(file: string, context: ToolContext): Promise<string> {
   const found = await statOf(file);
   if (!found?.isFile()) throw new Error(`${found ? 'Not a regular file' : 'File not found'}: ${file}`);
-  const bytes = await readFile(file);
+  const bytes = await atExactPath(await judgedTarget(file, context), (place) => readFile(place));
   try {
     return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes);
   } catch {
@@ -137,9 +155,23 @@ async function readText(file: string): Promise<string> {
   }
 }
 
-async function writeText(file: string, text: string): Promise<void> {
-  const real = await realTarget(file);
+async function writeText(file: string, text: string, context: ToolContext): Promise<void> {
+  const real = await judgedTarget(file, context);
   if ((await statOf(real))?.isFile() === false) throw new Error(`Not a regular file: ${file}`);
-  await mkdir(path.dirname(real), { recursive: true });
-  await writeFile(real, text);
+  const write = async (folder: string) => {
+    const handle = await open(path.join(folder, path.basename(real)), REPLACE);
+    await handle.writeFile(text).finally(() => handle.close());
+  };
+  await atExactPath(path.dirname(real), write, { makeFolders: true });
+}
+
+/** Of a link, only the link itself. */
+async function remove(file: string, context: ToolContext): Promise<void> {
+  const real = await judgedTarget(file, context);
+  const parent = await realTarget(path.dirname(file));
+  await atExactPath(parent, async (folder) => {
+    const place = path.join(folder, path.basename(file));
+    const isLink = (await lstat(place).catch(ignoreMissing))?.isSymbolicLink();
+    if (isLink || path.join(parent, path.basename(file)) === real) await rm(place, { force: true });
+  });
 }

@@ -99,14 +99,14 @@ async function runToolCall(
     if (isRepeat) await askFor('doom_loop', part.tool);
     const about = { tool: part.tool, sessionID, callID };
     // Hooks add capabilities and keys to the arguments; those must reach neither the chat nor the model.
-    const { args } = await instance.plugins.run('tool.execute.before', about, {
+    const { args, files } = await instance.plugins.run('tool.execute.before', about, {
       args: structuredClone(input),
     });
     if (!tool) throw new Error(`${String(input['error'])} No tool was executed.`);
     if (!tool.asksItself && decide(rules(), tool.name, '*') === 'ask') await askFor(tool.name, '*');
     signal.throwIfAborted();
 
-    const result = await tool.execute(args, context);
+    const result = await tool.execute(args, { ...context, files });
     signal.throwIfAborted();
     // A tool that says whether it cut its output has done so itself.
     if (result.output !== undefined && result.metadata?.['truncated'] === undefined) {

@@ -28,7 +28,7 @@ async function memberHome(missing: readonly string[] = []) {
   const files = {
     hidden: [...logins.map(inside), path.join(data, 'private/session'), `${data}.key`],
     startup: startup.map((place) =>
-      /^\.(?:config|local)\//.test(path.relative(home, place)) ? inside(place) : place,
+      /^\.(?:config|local)\/|\.d$/.test(path.relative(home, place)) ? inside(place) : place,
     ),
   };
   for (const file of [...files.hidden, ...files.startup, inside(runtimeDirectory), inside(work)]) {

@@ -81,8 +81,14 @@ interface ModelCallInput {
 
 /** Each hook changes its second argument in place. One that throws fails the step it belongs to. */
 export interface HookArguments {
-  /** `args` is the very object that is executed, unless a hook replaces it. The chat keeps what the model sent. */
-  'tool.execute.before': [input: ToolCallInput, output: { args: Record<string, unknown> }];
+  /**
+   * `args` is the very object that is executed, unless a hook replaces it. The chat keeps what the model sent.
+   * `files` are the real paths that were judged: a file tool of the engine opens no others.
+   */
+  'tool.execute.before': [
+    input: ToolCallInput,
+    output: { args: Record<string, unknown>; files?: readonly string[] },
+  ];
   'tool.execute.after': [
     input: ToolCallInput & { readonly args: Record<string, unknown> },
     output: ToolHookResult,

@@ -15,6 +15,8 @@ export interface ToolContext {
   readonly agent: string;
   readonly directory: string;
   readonly abort: AbortSignal;
+  /** The real paths that were judged for this call. */
+  readonly files?: readonly string[] | undefined;
   /** Resolves when the engine's rules, or the member, allow it; rejects otherwise. */
   ask(request: PermissionAsk): Promise<void>;
   /** Shows progress on the running call. */

@@ -120,7 +120,8 @@ async function judgeCommand(
   const targets = [folder];
   for (const operand of shellPathOperands(input.words, onlyReads)) {
     if (await discardsOutput(scope, operand)) {
-      targets.push({ path: NULL_DEVICE, approvalBoundaries: [], directory: false, reusable: false });
+      const reaches = { path: NULL_DEVICE, actual: NULL_DEVICE, approvalBoundaries: [] };
+      targets.push({ ...reaches, directory: false, reusable: false });
     } else {
       const write = !onlyReads && (OUTPUT_REDIRECTIONS.has(operand.redirection) || 'perhaps');
       targets.push(...(await inspectOperand(scope, folder.path, operand, write, sessionId)));

@@ -32,6 +32,8 @@ export type FileWrite = boolean | 'perhaps';
 export interface PathInspection {
   /** Canonical, unless resolving it was not permitted. */
   readonly path: string;
+  /** The same for a tool that drops ".." before it follows links. */
+  readonly actual: string;
   /** The places whose approval this access needs; empty when it needs none. */
   readonly approvalBoundaries: readonly string[];
   readonly directory: boolean;
@@ -86,6 +88,7 @@ export async function inspectPath(
   if (isUnresolved || isHardLinked || (isAttachment && !stats?.isFile())) boundaries.add(actual);
   return {
     path: climbed ?? actual,
+    actual,
     approvalBoundaries: [...boundaries],
     directory: isFolder,
     reusable: !isUnresolved && climbed === actual && (isFolder || stats?.nlink === 1),

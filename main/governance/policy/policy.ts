@@ -42,6 +42,13 @@ interface ToolPolicyDecision {
   readonly inspections: readonly PathInspection[];
 }
 
+/** What a call may touch. */
+interface AllowedCall {
+  /** The real paths of its files. */
+  readonly files: readonly string[];
+  readonly reach?: CommandReach | undefined;
+}
+
 /** Resolves when the member allowed the call; rejects when they refused it or the wait failed. */
 export type AskApproval = (request: ToolApprovalWaitRequest, signal: AbortSignal) => Promise<void>;
 
@@ -95,10 +102,9 @@ export class OstrelToolPolicy {
   }
 
   /**
-   * Resolves when the call may run, for a command with what it may reach. `args` must be the object that will be
-   * executed.
+   * Resolves when the call may run. `args` must be the object that will be executed.
    */
-  async enforce(caller: ToolCaller, tool: string, args: PlainRecord): Promise<CommandReach | undefined> {
+  async enforce(caller: ToolCaller, tool: string, args: PlainRecord): Promise<AllowedCall> {
     const { sessionId } = caller;
     const snapshot = structuredClone(args);
     if (this.#pending.size >= MAX_PENDING_OPERATIONS) throw new Error('Too many pending tool operations.');
@@ -110,8 +116,11 @@ export class OstrelToolPolicy {
       const isCommand = SHELL_TOOLS.has(tool);
       const gap = isCommand ? await this.#sandbox?.gap() : null;
       signal.throwIfAborted();
-      const reach = isCommand ? commandReach(this.#scope, decision.inspections, sessionId) : undefined;
-      if (decision.effect === 'allow' && !gap) return reach;
+      const allowed = {
+        files: decision.inspections.flatMap((target) => [target.path, target.actual]),
+        reach: isCommand ? commandReach(this.#scope, decision.inspections, sessionId) : undefined,
+      };
+      if (decision.effect === 'allow' && !gap) return allowed;
       await caller.ask(this.#approvalRequest(caller, tool, snapshot, decision, gap), signal);
       // The member may have taken hours, in which a path can be made to lead somewhere else.
       const { key } = await this.evaluate(tool, args, sessionId);
@@ -119,7 +128,7 @@ export class OstrelToolPolicy {
       if (key !== decision.key)
         throw new Error('The tool action changed during approval and was not executed.');
       await this.#sandbox?.allow(decision.targets);
-      return reach;
+      return allowed;
     } finally {
       this.#pending.delete(operation);
     }

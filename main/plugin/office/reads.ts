@@ -12,6 +12,7 @@ import {
   type OfficeTextKind,
 } from '../../office/office-kinds.ts';
 import { sha256 } from '../../support/digest.ts';
+import { atExactPath } from '../../support/exact-path.ts';
 import { lstatIfPresent } from '../../support/link-free-path.ts';
 import { replacePrivateFile } from '../../support/private-file.ts';
 import { removeTree } from '../../support/remove-tree.ts';
@@ -52,7 +53,8 @@ export function createOfficeReadHooks({ directory, options }: PluginContext): Ho
   const texts = new ExtractedTexts();
   const redirects = new BoundedMap<string, Redirect>(MAX_PENDING);
   return {
-    async 'tool.execute.before'(call, { args }) {
+    async 'tool.execute.before'(call, output) {
+      const { args, files } = output;
       const { filePath: given, offset } = args;
       if (call.tool !== 'read' || typeof given !== 'string') return;
       // An earlier call under this id may have failed before its end.
@@ -60,7 +62,7 @@ export function createOfficeReadHooks({ directory, options }: PluginContext): Ho
       const kind = officeTextKind(path.extname(given));
       if (!kind) return;
       const source = path.resolve(directory, given);
-      const text = await texts.of(source, kind).catch((cause: unknown) => {
+      const text = await texts.of(source, kind, files).catch((cause: unknown) => {
         if (!(cause instanceof OfficeTextError || cause instanceof FileChangedError)) throw cause;
         throw new Error(`Cannot read ${given.split(/[/\\]/).at(-1)}: ${cause.message}`, { cause });
       });
@@ -69,6 +71,7 @@ export function createOfficeReadHooks({ directory, options }: PluginContext): Ho
         throw new Error(`Offset ${offset} is out of range for this file (${text.lines} lines)`);
       redirects.set(keyOf(call), { args, given, source, cached: text.file, kind });
       args['filePath'] = text.file;
+      output.files = [text.file];
     },
 
     'tool.execute.after'(call, result) {
@@ -103,12 +106,18 @@ class ExtractedTexts {
   #folder: string | undefined;
 
   /** Undefined for whatever is no readable plain file: the engine's read reports on that. */
-  async of(source: string, kind: OfficeTextKind): Promise<Extraction | undefined> {
-    const bytes = await realpath(source)
-      .then((real) => readSteadyFile(real, MAX_OFFICE_SOURCE_BYTES))
-      .catch((error: unknown) => {
-        if (error instanceof FileChangedError) throw error;
-      });
+  async of(
+    source: string,
+    kind: OfficeTextKind,
+    judged: readonly string[] | undefined,
+  ): Promise<Extraction | undefined> {
+    const real = await realpath(source).catch(() => undefined);
+    if (real === undefined || judged?.includes(real) === false) return undefined;
+    const bytes = await atExactPath(path.dirname(real), (folder) =>
+      readSteadyFile(path.join(folder, path.basename(real)), MAX_OFFICE_SOURCE_BYTES),
+    ).catch((error: unknown) => {
+      if (error instanceof FileChangedError) throw error;
+    });
     if (bytes === undefined) return undefined;
     if (bytes === null)
       throw new OfficeTextError('The file is larger than 64 MB and cannot be extracted as text.');

@@ -55,7 +55,8 @@ export function createToolPolicyHooks({
   return {
     tool: createSearchTools(searches),
 
-    async 'tool.execute.before'({ tool, sessionID: sessionId, callID: callId }, { args }) {
+    async 'tool.execute.before'({ tool, sessionID: sessionId, callID: callId }, output) {
+      const { args } = output;
       // The browser and computer use ask for their own approvals, and a continued search judges its saved query.
       if (tool === 'browser' || isComputerTool(tool)) return;
       if ((tool === 'grep' || tool === 'glob') && 'continuation' in args) {
@@ -73,7 +74,8 @@ export function createToolPolicyHooks({
       Object.assign(args, await judge.normalizeWorkspaceNavigation(tool, args));
       if (fileRules) await judge.enforceConnectorFiles(caller, tool, args, fileRules);
       if (savesFiles) await judge.enforceConnectorFolder(caller, folder);
-      const reach = await judge.enforce(caller, tool, args);
+      const { files, reach } = await judge.enforce(caller, tool, args);
+      output.files = files;
       if (reach) commands.allow(caller, reach);
     },
 
