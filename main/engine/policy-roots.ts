@@ -21,8 +21,12 @@ const PROTECTED_FOLDERS = [
 /** The same of Linux. No command-line tool needs them, so commands do not see them. */
 const LINUX_LOGINS = [
   '.config/google-chrome',
+  '.config/google-chrome-beta',
+  '.config/google-chrome-unstable',
   '.config/chromium',
   '.config/microsoft-edge',
+  '.config/microsoft-edge-beta',
+  '.config/microsoft-edge-dev',
   '.config/BraveSoftware',
   '.config/mozilla',
   '.mozilla',
@@ -49,6 +53,7 @@ const LINUX_STARTUP_FOLDERS = [
   '.config/systemd',
   '.config/environment.d',
   '.config/fish',
+  '.config/plasma-workspace',
   '.local/share/systemd',
   '.local/share/dbus-1',
 ];
@@ -56,6 +61,7 @@ const LINUX_STARTUP = [
   ...LINUX_STARTUP_FOLDERS,
   '.profile',
   '.bashrc',
+  '.bashrc.d',
   '.bash_profile',
   '.bash_login',
   '.bash_logout',
