@@ -11,6 +11,7 @@ import { stageLook } from '../../../main/contracts/boards/board-rules.ts';
 import { useIsOffline, useReading, useRuntime } from '../../data/context.tsx';
 import { useKept } from '../../data/kept.tsx';
 import { useTexts } from '../../i18n/context.tsx';
+import { LinkButton } from '../../parts/button.tsx';
 import { Select } from '../../parts/menu.tsx';
 import { StageIcon } from '../../parts/stage.tsx';
 import { Failure } from '../../parts/states.tsx';
@@ -23,14 +24,18 @@ import { useMoveConfirmation } from './confirm-move.tsx';
 import { countText } from './count.ts';
 import { boardFaultText } from './faults.ts';
 import { BoardMoves } from './moves.ts';
-import { boardRequest, type BoardFilter, type BoardShape, type Card } from './requests.ts';
+import { boardRequest, firstCardRequest, type BoardFilter, type BoardShape, type Card } from './requests.ts';
 
 interface BoardProps {
   readonly filter: BoardFilter;
   readonly openId: string | undefined;
   readonly onOpen: (card: Card) => void;
+  /** The member only views the project, whatever they may do on its board in another one. */
+  readonly readOnly: boolean;
   /** Not for a member who may only read the project. */
   readonly onNew: (() => void) | undefined;
+  /** Shows the items of all members again. */
+  readonly onAll: () => void;
   /** In a narrow window it stands beside the choice of the stage. */
   readonly whose: ReactNode;
 }
@@ -99,7 +104,9 @@ function Columns({
   filter,
   openId,
   onOpen,
+  readOnly,
   onNew,
+  onAll,
   whose,
 }: BoardProps & { readonly board: BoardShape }) {
   const { t, numbers } = useTexts();
@@ -113,9 +120,11 @@ function Columns({
   const columns = useRef(new Map<string, ColumnHandle>());
   const [shown, setShown] = useState<string | null>(null);
   const { states } = board;
+  const isUnused = Object.values(board.counts).every((count) => count === 0) && moves.size === 0;
+  const isFiltered = filter.search !== '' || (filter.mine && !isUnused);
   const current = states.find(({ id }) => id === shown) ?? states[0];
   const role = access.value?.access?.role;
-  const mayMove = !offline && (role === 'manager' || role === 'editor');
+  const mayMove = !offline && !readOnly && (role === 'manager' || role === 'editor');
 
   const { confirm, dialog } = useMoveConfirmation(states);
   const move = useCallback(
@@ -186,6 +195,7 @@ function Columns({
         />
         {whose}
       </div>
+      {isFiltered && <NoneFound filter={filter} onAll={onAll} />}
       <div ref={root} className={css.board} onKeyDown={onKeyDown}>
         {states.map((stage, index) => (
           <Column
@@ -205,10 +215,24 @@ function Columns({
             onMove={mayMove ? move : undefined}
             onGrab={mayMove ? grab : undefined}
             onNew={index === 0 && !offline ? onNew : undefined}
+            isUnused={isUnused && filter.search === ''}
           />
         ))}
       </div>
       {dialog}
     </>
+  );
+}
+
+/** Says why every stage is empty. */
+function NoneFound({ filter, onAll }: Pick<BoardProps, 'filter' | 'onAll'>) {
+  const { t } = useTexts();
+  const { value } = useReading('workflowBoards.request', firstCardRequest(filter));
+  if (value?.page?.cards.length !== 0) return null;
+  return (
+    <p role="status" className={css.none}>
+      {t(filter.search === '' ? 'boards.noneMine' : 'boards.noneFound')}{' '}
+      {filter.mine && <LinkButton onClick={onAll}>{t('boards.showAll')}</LinkButton>}
+    </p>
   );
 }

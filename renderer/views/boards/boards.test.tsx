@@ -95,18 +95,22 @@ test.each([
   expect(send).toHaveBeenCalledTimes(times);
 });
 
+const monitor = (
+  <NavigationProvider>
+    <Monitor />
+  </NavigationProvider>
+);
+const NOTHING_ELSE = {
+  'projects.list': () => value([]),
+  'preferences.load': () => value({}),
+  'library.list': () => value({ items: [], nextCursor: null }),
+  'workflows.list': () => value({ items: [], nextCursor: null }),
+};
+
 test('a colleague’s new item on another board does not change the one that shows', async () => {
   let boards = ['Suppliers', 'Cafés'];
-  const monitor = (
-    <NavigationProvider>
-      <Monitor />
-    </NavigationProvider>
-  );
   const { show } = await showPage(monitor, {
-    'projects.list': () => value([]),
-    'preferences.load': () => value({}),
-    'library.list': () => value({ items: [], nextCursor: null }),
-    'workflows.list': () => value({ items: [], nextCursor: null }),
+    ...NOTHING_ELSE,
     'workflowBoards.request': ({ action }: { readonly action: string }) =>
       action === 'catalogue'
         ? value({ catalogue: boards.map((title) => ({ title, templateBranchId: title })) })
@@ -118,4 +122,24 @@ test('a colleague’s new item on another board does not change the one that sho
   boards = boards.toReversed();
   await show(monitor);
   expect(shown()).toBe('Suppliers');
+});
+
+test('a board says that its items are hidden because none of them is the member’s own', async () => {
+  const definition = { entity: { name: 'Supplier' }, states: [{ id: 's1', name: 'New' }], nodes: [] };
+  const pipeline = { definition, counts: { s1: 1 } };
+  await showPage(monitor, {
+    ...NOTHING_ELSE,
+    'workflowBoards.request': ({ action }: { readonly action: string }) =>
+      value({
+        ...(action === 'catalogue' && { catalogue: [{ title: 'Suppliers', templateBranchId: 'b1' }] }),
+        ...(action === 'pipeline' && { pipeline }),
+        ...(action === 'pipeline.page' && { page: { cards: [], nextCursor: null } }),
+      }),
+  });
+  const says = () => document.body.textContent.includes('None of these items is yours.');
+  expect(says()).toBe(false);
+  await click('Mine');
+  expect(says()).toBe(true);
+  await click('Show everyone’s');
+  expect(says()).toBe(false);
 });

@@ -35,6 +35,8 @@ interface ColumnProps extends Pick<ComponentProps<typeof BoardCard>, 'onOpen' | 
   readonly openId: string | undefined;
   /** Starts an item; only the first stage offers it. */
   readonly onNew: (() => void) | undefined;
+  /** Nothing was started on the board yet. */
+  readonly isUnused: boolean;
   readonly ref: Ref<ColumnHandle>;
 }
 
@@ -47,6 +49,7 @@ export function Column({
   current,
   openId,
   onNew,
+  isUnused,
   ref,
   ...actions
 }: ColumnProps) {
@@ -67,8 +70,6 @@ export function Column({
     [ids, focusAt],
   );
 
-  const isUnused = Object.values(board.counts).every((count) => count === 0) && moves.size === 0;
-  const showsAdding = onNew && isUnused && filter.search === '' && !filter.mine;
   return (
     <section
       aria-labelledby={id}
@@ -127,7 +128,7 @@ export function Column({
         {more && !first && (
           <ReadOn failed={fault !== null} text={t('boards.cardsFailed')} onMore={readMore} />
         )}
-        {showsAdding && (
+        {onNew && isUnused && (
           <button type="button" className={css.add} onClick={onNew}>
             <Plus size={14} strokeWidth={2} aria-hidden="true" />
             {t('boards.addFirst')}

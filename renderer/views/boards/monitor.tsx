@@ -153,7 +153,9 @@ export default function Monitor() {
               setKnown(card);
               go({ view: 'monitor', workflowId: card.workflowId });
             }}
+            readOnly={project?.role === 'viewer'}
             onNew={mayAdd ? () => setLayer('new') : undefined}
+            onAll={() => setMine(false)}
             whose={<Switcher {...whose} />}
           />
           {workflowId !== undefined && (

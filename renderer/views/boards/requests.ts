@@ -38,6 +38,23 @@ export const boardRequest = ({ projectId, branchId, search }: BoardFilter): Requ
   includeCompleted: true,
 });
 
+/** Tells whether the filter leaves any card in sight. */
+export const firstCardRequest = ({
+  projectId,
+  branchId,
+  search,
+  mine,
+}: BoardFilter): Request<'pipeline.page'> => ({
+  action: 'pipeline.page',
+  ...(projectId !== undefined && { projectId }),
+  branchId,
+  query: search,
+  lifecycle: 'active',
+  ...(mine && { mine }),
+  after: null,
+  limit: 1,
+});
+
 export const itemRequest = (workflowId: string | null): Request<'context'> => ({
   action: 'context',
   workflowId,
