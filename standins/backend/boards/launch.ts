@@ -86,7 +86,9 @@ export function launch(
   }
   // Members come first: whoever joined a workflow with tasks in it would have to read everything anew.
   for (const [userId, role] of Object.entries({ ...members, [caller.id]: members[caller.id] ?? 'editor' })) {
-    setWorkflowRole(context, organizationId, workflowId, userId, role);
+    // A board may serve several projects, and a viewer of this one only looks on.
+    const isViewer = store.find('project_members', `${projectId}:${userId}`)?.role === 'viewer';
+    setWorkflowRole(context, organizationId, workflowId, userId, isViewer ? 'viewer' : role);
   }
   const tasks = template.definition['tasks'] as readonly TemplateTask[];
   const assignmentOf = assignments(context, organizationId, request);

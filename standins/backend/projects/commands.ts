@@ -7,7 +7,7 @@ import { type Context, assertMember, command, uuid } from '../procedures/procedu
 import { revision } from '../procedures/task-definition.ts';
 import type { Role } from '../store/collections.ts';
 import { PROJECT_AUTOMATION_PROCEDURES, copiesOf, settleCopies } from './automations.ts';
-import { handOver, handoverInput, removeMember } from './handover.ts';
+import { followRole, handOver, handoverInput, removeMember } from './handover.ts';
 import { WORKING_ROLES, membersOf, projectReply, setRole } from './people.ts';
 import { PROJECT_PREVIEW_PROCEDURES } from './previews.ts';
 import { type Project, findProject, findSharedTarget, findTarget } from './rights.ts';
@@ -124,8 +124,13 @@ function changeMember(
   const [manager] = managers;
   if (!manager && next !== 'manager') throw refuse.state('project_requires_manager');
   if (next === null || !WORKING_ROLES.has(next)) handOver(context, project, userId, handover);
-  if (next !== null) setRole(context, project, userId, next);
-  else removeMember(context, project, userId, manager?.user_id ?? '');
+  const successor = manager?.user_id ?? '';
+  if (next === null) removeMember(context, project, userId, successor);
+  else {
+    const before = context.store.find('project_members', `${project.id}:${userId}`)?.role;
+    setRole(context, project, userId, next);
+    followRole(context, project, userId, { before, next, successor });
+  }
   settleCopies(context, project.id);
   context.store.save('projects', { id: project.id });
   return project.id;

@@ -4,7 +4,7 @@ import { admitPeople, setWorkflowRole } from '../boards/access.ts';
 import { refuse } from '../http/errors.ts';
 import { type Context, uuid } from '../procedures/procedure.ts';
 import { changeTask } from '../procedures/task-changes.ts';
-import type { RowOf, TaskRow } from '../store/collections.ts';
+import type { Role, TaskRow } from '../store/collections.ts';
 import { read } from '../store/rows.ts';
 import { WORKING_ROLES, membersOf } from './people.ts';
 import type { Project } from './rights.ts';
@@ -82,33 +82,56 @@ function giveTo(task: TaskRow, from: string, to: string): Partial<TaskRow> {
 /** Takes somebody out of a project and of everything in it. `successor` keeps what needs a person. */
 export function removeMember(context: Context, project: Project, userId: string, successor: string): void {
   const { store } = context;
-  const { id: projectId, organization_id: organizationId } = project;
+  const { id: projectId } = project;
   for (const { id } of store.list('template_automations', { project_id: projectId, owner_id: userId })) {
     store.remove('template_automations', id);
   }
-  for (const { id } of store.list('workflows', { project_id: projectId })) {
-    const members = store.list('workflow_members', { workflow_id: id });
-    if (!members.some((member) => member.user_id === userId)) continue;
-    setWorkflowRole(context, organizationId, id, userId, null);
-    if (!members.some((member) => member.user_id !== userId && member.role === 'manager')) {
-      setWorkflowRole(context, organizationId, id, successor, 'manager');
-    }
-  }
-  for (const branch of store.list('library_branches', { project_id: projectId })) {
-    leaveBoard(context, branch.id, userId, successor);
-    if (branch.owner_user_id !== userId) continue;
+  setRoleInItems(context, project, userId, null, successor);
+  for (const branch of store.list('library_branches', { project_id: projectId, owner_user_id: userId })) {
     store.save('library_branches', { id: branch.id, owner_user_id: successor });
   }
   store.remove('project_members', `${projectId}:${userId}`);
 }
 
-function leaveBoard({ store }: Context, branchId: string, userId: string, successor: string): void {
-  const board: RowOf<'workflow_boards'> | undefined = store.find('workflow_boards', branchId);
-  if (!board?.members[userId]) return;
-  const { [userId]: _left, ...members } = board.members;
-  const isLed = Object.values(members).includes('manager');
-  store.save('workflow_boards', {
-    branch_id: branchId,
-    members: isLed ? members : { ...members, [successor]: 'manager' },
-  });
+/** Whoever becomes a viewer of a project only looks on in its items as well, until they work in it again. */
+export function followRole(
+  context: Context,
+  project: Project,
+  userId: string,
+  { before, next, successor }: { before: Role | undefined; next: Role; successor: string },
+): void {
+  if (next === 'viewer') setRoleInItems(context, project, userId, next, successor);
+  else if (before === 'viewer') setRoleInItems(context, project, userId, next, successor, 'viewer');
+}
+
+/** Changes somebody's part in all items and boards of a project, or only `from` one role. `successor` leads what they led. */
+function setRoleInItems(
+  context: Context,
+  { id: projectId, organization_id: organizationId }: Project,
+  userId: string,
+  role: Role | null,
+  successor: string,
+  from?: Role,
+): void {
+  const { store } = context;
+  const changed = (members: Readonly<Record<string, Role>>): Readonly<Record<string, Role>> | null => {
+    const { [userId]: before, ...others } = members;
+    if (!before || before === role || (from && before !== from)) return null;
+    const isLed = role === 'manager' || Object.values(others).includes('manager');
+    return { ...others, ...(role && { [userId]: role }), ...(!isLed && { [successor]: 'manager' }) };
+  };
+  for (const { id } of store.list('workflows', { project_id: projectId })) {
+    const rows = store.list('workflow_members', { workflow_id: id });
+    const members = changed(Object.fromEntries(rows.map((member) => [member.user_id, member.role])));
+    if (!members) continue;
+    for (const person of [userId, successor]) {
+      const known = rows.find((member) => member.user_id === person)?.role;
+      if (members[person] !== known)
+        setWorkflowRole(context, organizationId, id, person, members[person] ?? null);
+    }
+  }
+  for (const { id } of store.list('library_branches', { project_id: projectId })) {
+    const members = changed(store.find('workflow_boards', id)?.members ?? {});
+    if (members) store.save('workflow_boards', { branch_id: id, members });
+  }
 }

@@ -85,6 +85,30 @@ test('who is taken out of a project leaves nothing there that needs them', async
   expect(await mara.rows('workflow_members', wanted)).toEqual([]);
 });
 
+test('who becomes a viewer of a project only looks on in its items, until they work there again', async () => {
+  const jonas = idOf('jonas');
+  const becomes = async (role: string) => {
+    const place = await target(mara, 'Supplier onboarding');
+    const handover = { defaultRecipientId: idOf('mara'), assignments: [] };
+    await mara.rpc('set_project_member_command', {
+      ...place,
+      member_user_id: jonas,
+      member_role: role,
+      handover,
+    });
+    const inProject = { project_id: `eq.${place.target_project_id}` };
+    const items = await mara.rows('workflows', { select: 'id', ...inProject });
+    const parts = await mara.rows('workflow_members', {
+      select: 'role',
+      user_id: `eq.${jonas}`,
+      workflow_id: `in.(${items.map(({ id }: { id: string }) => id).join()})`,
+    });
+    return [...new Set(parts.map((part: { role: string }) => part.role))];
+  };
+  expect(await becomes('viewer')).toEqual(['viewer']);
+  expect(await becomes('editor')).toEqual(['editor']);
+});
+
 test('a part of a project moves on, and what is archived gives its templates back', async () => {
   const source = await target(mara, 'Supplier onboarding');
   const preview = { target_project_id: source.target_project_id };
