@@ -14,7 +14,7 @@ import { useLastModel, useModelChoice } from '../composer/models.ts';
 import { useChats } from '../state/context.tsx';
 import { EMPTY_PROMPT } from '../state/prompts.ts';
 import css from './conversation.module.css';
-import { isOverflow, textOf } from './turns.ts';
+import { isOverflow, textOf, toTurns, withoutVainSummary } from './turns.ts';
 
 const RUN_FAILURE_TEXTS: ReadonlyMap<string | null, PlainTextKey> = new Map([
   ['quota_exceeded', 'chats.run.limit'],
@@ -60,13 +60,19 @@ export function RunFailure({
 }) {
   const { t } = useTexts();
   const conversation = useChats().conversation(sessionId);
-  const { messages, loaded } = useCell(conversation.history);
+  const { messages, loaded, older } = useCell(conversation.history);
   useEffect(() => {
     if (!loaded) void conversation.reload();
   }, [conversation, loaded]);
-  const key = RUN_FAILURE_TEXTS.get(errorOf(messages.at(-1))?.code ?? null);
+  const code = errorOf(messages.at(-1))?.code ?? null;
+  const isFirst = older === 'none' && withoutVainSummary(toTurns(messages, null)).length <= 2;
+  const key = failureText(code, isFirst);
   return key ? t(key) : fallback;
 }
+
+/** A chat whose first message is too long for its model has nothing to summarize. */
+const failureText = (code: string | null, first: boolean) =>
+  first && isOverflow(code) ? 'chats.run.tooSmall' : RUN_FAILURE_TEXTS.get(code);
 
 function errorOf(message: HarnessMessage | undefined) {
   return message?.error ?? message?.parts.findLast((part) => part.kind === 'error');
@@ -109,7 +115,7 @@ export function Ending({ session, messages, first, last }: EndingProps) {
   const code = error?.code ?? run?.error?.code ?? null;
   // Without an error, the engine or the application ended in the middle of the answer.
   const cutOff = newest?.state !== 'complete' || (last && newest.finishReason === 'tool-calls');
-  const shortfall = error || cutOff ? null : shortfallOf(messages);
+  const shortfall = error || cutOff || isOverflow(code) ? null : shortfallOf(messages);
   if (!shortfall && code === null && (!cutOff || sending || run?.status === 'completed')) return null;
   const fallback =
     code === null || newest?.state === 'interrupted' ? 'chats.run.interrupted' : 'chats.run.failed';
@@ -119,11 +125,7 @@ export function Ending({ session, messages, first, last }: EndingProps) {
     <div className={css.failure} role={last ? 'alert' : undefined}>
       <CircleAlert size={16} strokeWidth={1.75} color="var(--critical)" aria-hidden="true" />
       <p>
-        {t(
-          first && isOverflow(code)
-            ? 'chats.run.tooSmall'
-            : (shortfall ?? RUN_FAILURE_TEXTS.get(code) ?? fallback),
-        )}
+        {t(shortfall ?? failureText(code, first) ?? fallback)}
         {reset && ` ${t('plans.limit.resets', { day: date(reset, 'weekday'), time: date(reset, 'time') })}`}
       </p>
       {last && session.lifecycle === 'active' && (
