@@ -21,6 +21,8 @@ import { Zoom } from './zoom.tsx';
 const HEAD = 42;
 /** The lanes reach down to it. */
 const SCROLL_BAR = 10;
+/** What the buttons at the lower edge cover; the last tasks scroll up from behind them. */
+const TOOLS = 58;
 
 /** What a task of the drawing says about itself. */
 export interface TaskFace {
@@ -78,7 +80,7 @@ export function FlowCanvas<Task>(props: FlowCanvasProps<Task>) {
   const fit = () => {
     if (!area.current) return;
     const { clientWidth, clientHeight } = area.current;
-    setZoom(Math.max(0.25, Math.min(1, clientWidth / width, clientHeight / height)));
+    setZoom(Math.max(0.25, Math.min(1, clientWidth / width, (clientHeight - TOOLS) / height)));
   };
   const onKeyDown = (event: KeyboardEvent) => {
     const from = (event.target as HTMLElement).closest<HTMLElement>('[data-node]')?.dataset['node'];
@@ -106,9 +108,12 @@ export function FlowCanvas<Task>(props: FlowCanvasProps<Task>) {
       >
         <div
           className={isCentred ? css.alone : undefined}
-          style={{ width: width * zoom, height: height * zoom }}
+          style={{ width: width * zoom, height: height * zoom + TOOLS }}
         >
-          <div className={css.drawing} style={{ width, height, minHeight, transform: `scale(${zoom})` }}>
+          <div
+            className={css.drawing}
+            style={{ width, height: height + TOOLS / zoom, minHeight, transform: `scale(${zoom})` }}
+          >
             {heads &&
               layout.lanes.map((lane) => (
                 <div
