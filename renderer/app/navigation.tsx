@@ -55,7 +55,11 @@ export function Navigation(props: NavigationProps) {
   const { t } = useTexts();
   const { organizationName } = useAccount();
   const { folded, open, width, waiting, onFold, onChoose, onClose, onWidth } = props;
+  const { view } = useNavigation().route;
   const element = useRef<HTMLElement>(null);
+  useEffect(() => {
+    element.current?.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest' });
+  }, [view, folded]);
   useEffect(() => {
     if (open) element.current?.querySelector<HTMLElement>('[aria-current]')?.focus();
   }, [open]);

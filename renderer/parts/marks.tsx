@@ -56,10 +56,11 @@ interface PeopleProps {
 
 export function People({ people, count = people.length, size }: PeopleProps) {
   const { numbers } = useTexts();
-  const rest = count - 3;
+  const shown = people.slice(0, 3);
+  const rest = count - shown.length;
   return (
     <span className={css.people}>
-      {people.slice(0, 3).map((person) => (
+      {shown.map((person) => (
         <PersonMark key={person.id} person={person} {...(size && { size })} />
       ))}
       {rest > 0 && <span className={css.pill}>+{numbers.format(rest)}</span>}

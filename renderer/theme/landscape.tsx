@@ -30,6 +30,7 @@ export function Landscape({ palette, crop = 'whole', disc, className }: Landscap
   const place: Place = LANDSCAPES[palette];
   const dark = palette === 'dark';
   const sun = disc === null ? null : { ...place.disc, ...disc };
+  const top = Number(CROPS[crop].split(' ')[1]);
   return (
     <svg
       viewBox={CROPS[crop]}
@@ -59,7 +60,8 @@ export function Landscape({ palette, crop = 'whole', disc, className }: Landscap
         ))}
       </defs>
       <path d="M0 0H1600V900H0Z" fill={`url(#${id}sky)`} />
-      {sun && (
+      {/* Above the crop, it would leave a glow without a source. */}
+      {sun && sun.y + sun.radius > top && (
         <>
           <circle cx={sun.x} cy={sun.y} r={sun.radius * 6} fill={`url(#${id}glow)`} />
           <circle cx={sun.x} cy={sun.y} r={sun.radius} fill={sun.colour} />

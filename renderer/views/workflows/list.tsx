@@ -205,10 +205,7 @@ function WorkflowRow({ workflow, tabIndex, unfolded, onFold, onOpen }: WorkflowR
         {t('workflows.progress', { done, total })}
       </span>
       <span className={css.people}>
-        <People people={collaborators} />
-        {collaboratorCount > collaborators.length && (
-          <span className={css.rest}>+{collaboratorCount - collaborators.length}</span>
-        )}
+        <People people={collaborators} count={collaboratorCount} />
       </span>
     </div>
   );
