@@ -286,15 +286,16 @@ trial('trial: a recording stays in sight when the session ends, and is summarize
   await expectOneSummaryWithWords('Left running');
 });
 
-test('a meeting whose summary chat was deleted says so', SLOW, async () => {
+test('a meeting whose summary chat was deleted can be summarized again', SLOW, async () => {
   await page.click('button', 'Meetings');
   await page.click('button', 'Open summary');
   await chat.choose('Delete');
   await page.click('button', /^Delete/);
   await page.find('heading', 'Ask, or hand over a piece of work');
   await page.click('button', 'Meetings');
-  await page.click('button', 'Open summary');
-  await page.find('StaticText', /^The summary chat was not found/);
+  await newestShows(/Transcript kept/);
+  await page.click('button', 'Write summary');
+  await newestShows(/Summarized/);
 });
 
 test('the settings delete all meetings', SLOW, async () => {

@@ -7,6 +7,7 @@ import {
   MAX_ATTENDEE_TEXT_LENGTH,
   MAX_MEETING_ATTENDEES,
   type MeetingRecord,
+  type MeetingStatus,
   type MeetingUnavailableReason,
   type RecordingState,
 } from '../contracts/meetings/records.ts';
@@ -238,12 +239,15 @@ export class MeetingsService {
 
   /** Transcribed, and no summary was ever begun; oldest first. */
   pendingSummaries(): MeetingRecord[] {
-    return this.#withTranscript().filter(({ summarySessionId }) => summarySessionId === null);
+    return this.#inStatus('transcribed', 'summarizing').filter(
+      (meeting) => meeting.summarySessionId === null,
+    );
   }
 
-  /** Begun and not known to be written. */
+  /** Also those that were written since. */
   begunSummaries(): MeetingRecord[] {
-    return this.#withTranscript().filter(({ summarySessionId }) => summarySessionId !== null);
+    const meetings = this.#inStatus('transcribed', 'summarizing', 'summarized');
+    return meetings.filter(({ summarySessionId }) => summarySessionId !== null);
   }
 
   // For agents and checks, which bring their own scope
@@ -325,10 +329,10 @@ export class MeetingsService {
     this.#queue.enqueue(id);
   }
 
-  #withTranscript(): MeetingRecord[] {
+  #inStatus(...statuses: MeetingStatus[]): MeetingRecord[] {
     const { scope, store } = this.#options;
     return store
-      .listByStatus(['transcribed', 'summarizing'])
+      .listByStatus(statuses)
       .filter((meeting) => sameMeetingScope(meeting.scope, scope()))
       .map(toRecord);
   }

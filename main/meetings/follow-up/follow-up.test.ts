@@ -176,6 +176,17 @@ test('a meeting counts as summarized once its agent has ended and the file is th
   state.isWritten = true;
   await start().retryPending();
   expect([status(), state.checksRun]).toEqual(['summarized', 0]);
+
+  const [, written = ''] = state.chats.keys();
+  endedTurns.notify(written);
+  await new Promise(setImmediate);
+  expect(status()).toBe('summarized');
+  state.chats.clear();
+  endedTurns.notify(written);
+  await expect.poll(status).toBe('transcribed');
+  await start().retryPending();
+  expect([status(), state.chats.size]).toEqual(['transcribed', 0]);
+  expect(await followUp.followUp({ id })).toBe(true);
 });
 
 test.each([

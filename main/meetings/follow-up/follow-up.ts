@@ -135,7 +135,10 @@ export class MeetingFollowUp {
     });
   }
 
-  /** A summary is written once its agent has ended and its file is there; until then it can be asked for again. */
+  /**
+   * A summary is written once its agent has ended and its file is there; until then, and after its chat was deleted, it can
+   * be asked for again.
+   */
   async #settle({ id, summarySessionId: chatId }: MeetingRecord, { hasEnded = false } = {}): Promise<void> {
     const { summaries, localData, summaryChat, diagnostics } = this.#options;
     try {
@@ -144,14 +147,18 @@ export class MeetingFollowUp {
       const chat = summaryChat(scope);
       if (!hasEnded && this.#chatsOfThisRun.has(chatId) && (await chat.isWorking(chatId))) return;
       const meeting = summaries()?.meeting(scope, id);
-      const isWritten = meeting != null && (await chat.isWritten(meeting));
+      const isDeleted = await chat.hasMessages(chatId).then(
+        (found) => found === null,
+        () => false,
+      );
+      const isWritten = !isDeleted && meeting != null && (await chat.isWritten(meeting));
       const service = summaries();
       const now = service?.meeting(scope, id);
       // Asked for again meanwhile, it is written in another chat.
       if (!service || now?.summarySessionId !== chatId) return;
       // The member may have gone on with the chat after a turn that had written nothing.
       if (now.status === 'transcribed' && isWritten) service.beginSummary(id, chatId);
-      else if (now.status !== 'summarizing') return;
+      else if (now.status !== 'summarizing' && !(now.status === 'summarized' && isDeleted)) return;
       service.finishSummary(id, isWritten ? 'summarized' : 'failed');
     } catch (error) {
       diagnostics.record('meeting-summary-check-failed', { reason: failureReason(error) });

@@ -48,7 +48,8 @@ export const ALLOWED_TRANSITIONS: Readonly<Record<MeetingStatus, readonly Meetin
   transcribing: ['transcribed', 'failed'],
   transcribed: ['summarizing', 'failed'],
   summarizing: ['summarized', 'transcribed', 'failed'],
-  summarized: [],
+  // Once its chat was deleted.
+  summarized: ['transcribed'],
   failed: [],
 };
 
