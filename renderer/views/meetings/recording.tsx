@@ -1,4 +1,4 @@
-import { createContext, lazy, Suspense, use, useEffect, useState, type ReactNode } from 'react';
+import { createContext, lazy, Suspense, use, useEffect, useRef, useState, type ReactNode } from 'react';
 import type { DesktopApi } from '../../../bridge/desktop-api.ts';
 import type { RecordingState } from '../../../main/contracts/meetings/records.ts';
 import { Cell, useCellValue } from '../../data/cell.ts';
@@ -39,11 +39,18 @@ export function RecordingStatus() {
   const { meetings } = useRuntime().desktop;
   const toast = useToast();
   const isRecording = useCellValue(use(RecordingContext), ({ kind }) => kind !== 'idle');
+  const nextRecording = useRef(new AbortController());
+  useEffect(() => {
+    if (!isRecording) return;
+    nextRecording.current.abort();
+    nextRecording.current = new AbortController();
+  }, [isRecording]);
   useEffect(
     () =>
       meetings.onNotice((notice) => {
         const cause = notice.kind === 'failed' ? notice.code : notice.reason;
-        toast({ tone: 'warning', text: t(`meetings.refusal.${cause}`) });
+        const until = nextRecording.current.signal;
+        toast({ tone: 'warning', text: t(`meetings.refusal.${cause}`), until });
       }),
     [meetings, toast, t],
   );
