@@ -58,7 +58,11 @@ export default function Home() {
       <div className={css.content} data-region tabIndex={-1}>
         <Sky now={now} meetings={meetings} />
         <OfflineNotice />
-        {!calendar && !fault && <div className={css.meetingsToCome} />}
+        {!calendar && !fault && (
+          <p role="status" className={css.meetingsToCome}>
+            <span>{t('common.loading')}</span>
+          </p>
+        )}
         {calendar?.enabled && <Meetings now={now} meetings={meetings} />}
         {calendar?.enabled === false && (
           <p className={css.noMeetings}>

@@ -171,6 +171,7 @@ const WaysOut = memo(function WaysOut({
 }: PartProps & { readonly board: Board }) {
   const { t } = useTexts();
   const ways = waysOf(board, stepId);
+  const list = useRef<HTMLUListElement>(null);
   const change = (next: (board: Board) => Board) => store.edited((current) => changeBoard(current, next));
   const stageId = board.nodes.find(({ id }) => id === stepId)?.stateId;
   const targets: readonly { readonly target: Target | null; readonly label: string }[] = [
@@ -189,7 +190,7 @@ const WaysOut = memo(function WaysOut({
   return (
     <div className={css.field} role="group" aria-label={t('templates.waysOut')}>
       <span>{t('templates.waysOut')}</span>
-      <ul className={css.ways}>
+      <ul ref={list} className={css.ways}>
         {ways.map((way) => (
           <li key={way.id}>
             <Split size={14} strokeWidth={1.75} aria-hidden="true" />
@@ -238,9 +239,12 @@ const WaysOut = memo(function WaysOut({
           small
           look="quiet"
           className={css.add}
-          onClick={() =>
-            change((current) => addWay(current, stepId, [t('templates.firstWay'), t('templates.otherWay')]))
-          }
+          onClick={() => {
+            const names = () => list.current?.querySelectorAll('input') ?? [];
+            const before = names().length;
+            change((current) => addWay(current, stepId, [t('templates.firstWay'), t('templates.otherWay')]));
+            focusSoon(() => (names().length > before ? [...names()].at(-1) : null));
+          }}
         >
           <Plus size={14} strokeWidth={2} aria-hidden="true" />
           {t('templates.wayOut')}
@@ -264,6 +268,7 @@ function WayName({ name, onChange }: WayNameProps) {
       aria-label={t('templates.wayName')}
       maxLength={240}
       defaultValue={name}
+      onFocus={({ currentTarget }) => currentTarget.select()}
       onBlur={({ currentTarget }) => {
         const typed = currentTarget.value.trim();
         if (typed === '') currentTarget.value = name;
