@@ -64,10 +64,14 @@ export function RunFailure({
   useEffect(() => {
     if (!loaded) void conversation.reload();
   }, [conversation, loaded]);
-  const code = errorOf(messages.at(-1))?.code ?? null;
-  const isFirst = older === 'none' && withoutVainSummary(toTurns(messages, null)).length <= 2;
-  const key = failureText(code, isFirst);
+  const key = lastFailure(messages, older === 'none');
   return key ? t(key) : fallback;
+}
+
+/** Why the chat's last answer failed, if its error has a text of its own. */
+export function lastFailure(messages: readonly HarnessMessage[], isWhole: boolean) {
+  const isFirst = isWhole && withoutVainSummary(toTurns(messages, null)).length <= 2;
+  return failureText(errorOf(messages.at(-1))?.code ?? null, isFirst);
 }
 
 /** A chat whose first message is too long for its model has nothing to summarize. */
