@@ -118,10 +118,18 @@ test('a page is read whole and in order with the frame of another site, whose fo
   ] as const) {
     await expect(fill(name, value)).rejects.toMatchObject({ code: 'browser_element_unavailable' });
   }
-  await run({ kind: 'click', ...(await control(tabId, 'Book')) });
-  await expect
-    .poll(() => text(tabId), SOON)
-    .toMatch(/name: Zoë[^]*day: 2027-01-15[^]*guests: 7[^]*fee: 20[^]*After the tasting/);
+  const book = await control(tabId, 'Book');
+  expect(await run({ kind: 'click', ...book, waitForNavigation: true })).toMatchObject({
+    navigation: 'observed',
+  });
+  expect(await text(tabId)).toMatch(
+    /name: Zoë[^]*day: 2027-01-15[^]*guests: 7[^]*fee: 20[^]*After the tasting/,
+  );
+
+  const again = await open('http://shop.test/tasting');
+  await run({ kind: 'fill', ...(await control(again, 'Name')), text: 'Ann' });
+  await run({ kind: 'press', tabId: again, key: 'Enter', waitForNavigation: true });
+  expect(await text(again)).toMatch(/name: Ann/);
 });
 
 test('behind a company’s proxy a site is found by the proxy, and this computer still by nobody', async () => {

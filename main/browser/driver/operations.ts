@@ -10,7 +10,8 @@ import { tabUnavailable } from '../managed/failures.ts';
 import type { BrowserFiles } from '../managed/files.ts';
 import { watchNavigation } from './navigation-watch.ts';
 import { describeNode, nodeOf, PageActions, type OperationOf } from './page-actions.ts';
-import { addressOf, readPage } from './page-tree.ts';
+import type { PageFrame } from './page-node.ts';
+import { addressOf, focusedFrame, readPage } from './page-tree.ts';
 import type { TabPresenter } from './presenter.ts';
 import type { SleepingTabs } from './sleep.ts';
 import { browserSnapshot } from './snapshot.ts';
@@ -123,12 +124,28 @@ export class TabOperations {
       case 'reload':
         return this.#followUp(run, {}, () => tab.reload());
       case 'click':
-        return this.#followUp(run, operation, () => actions.click(operation.ref));
+        return this.#followUp(
+          run,
+          operation,
+          () => actions.click(operation.ref),
+          nodeOf(run, operation.ref).frame,
+        );
       case 'select':
         tab.edited = true;
-        return this.#followUp(run, operation, () => actions.select(operation));
+        return this.#followUp(
+          run,
+          operation,
+          () => actions.select(operation),
+          nodeOf(run, operation.ref).frame,
+        );
       case 'press':
-        return this.#followUp(run, operation, () => actions.press(operation.key));
+        // An embedded viewer has the keyboard, but is no frame that can be asked.
+        return this.#followUp(
+          run,
+          operation,
+          () => actions.press(operation.key),
+          await focusedFrame(run).catch(() => undefined),
+        );
       case 'download':
         return this.#download(run, operation);
       case 'fill':
@@ -150,6 +167,7 @@ export class TabOperations {
     run: PageRun,
     expected: { readonly waitForNavigation?: boolean; readonly waitForDownload?: boolean },
     action: () => Promise<void>,
+    frame?: PageFrame,
   ): Promise<object> {
     const { owner, id: tabId } = run.tab;
     const { downloads, listTabs } = this.#options;
@@ -158,7 +176,7 @@ export class TabOperations {
       await action();
       return { download: await watch.result, tabs: listTabs(owner) };
     }
-    if (await watchNavigation(run, expected.waitForNavigation === true, action)) {
+    if (await watchNavigation(run, expected.waitForNavigation === true, action, frame)) {
       return { ...this.#overview(owner), navigation: 'observed' };
     }
     return { tabId, navigation: 'unconfirmed', downloads: downloads.list(owner), guidance: UNCONFIRMED };

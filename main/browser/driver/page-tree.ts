@@ -13,9 +13,37 @@ export async function commandsFor(run: PageRun, { process }: PageFrame): Promise
   return process === null ? run : run.frame(process);
 }
 
+const mainFrame = ({ mainFrameId }: PageRun): PageFrame => ({ id: mainFrameId, owner: null, process: null });
+
+/** The frame that an element of another one shows; null for any other element. */
+async function shownFrame(
+  run: PageRun,
+  frame: PageFrame,
+  element: { readonly backendNodeId: number } | { readonly objectId: string },
+): Promise<PageFrame | null> {
+  const { send } = await commandsFor(run, frame);
+  const { frameId: id, backendNodeId, contentDocument } = (await send('DOM.describeNode', element)).node;
+  if (id === undefined) return null;
+  return { id, owner: { frame, backendNodeId }, process: contentDocument ? frame.process : id };
+}
+
 /** Everything on the page in reading order, each frame's content in its place. */
 export function readPage(run: PageRun): Promise<AccessibilityNode[]> {
-  return readFrame(run, { id: run.mainFrameId, owner: null, process: null });
+  return readFrame(run, mainFrame(run));
+}
+
+/** The frame that a pressed key goes to. */
+export async function focusedFrame(run: PageRun): Promise<PageFrame> {
+  let frame = mainFrame(run);
+  for (;;) {
+    const { send } = await commandsFor(run, frame);
+    const { executionContextId: contextId } = await send('Page.createIsolatedWorld', { frameId: frame.id });
+    const { result } = await send('Runtime.evaluate', { expression: 'document.activeElement', contextId });
+    const { objectId } = result;
+    const child = objectId === undefined ? null : await shownFrame(run, frame, { objectId });
+    if (child === null) return frame;
+    frame = child;
+  }
 }
 
 async function readFrame(run: PageRun, frame: PageFrame): Promise<AccessibilityNode[]> {
@@ -38,11 +66,8 @@ async function readTree(run: PageRun, frame: PageFrame) {
 async function readChild(run: PageRun, owner: PageNode): Promise<AccessibilityNode[]> {
   const { frame, backendNodeId } = owner;
   const read = async () => {
-    const { send } = await commandsFor(run, frame);
-    const { node } = await send('DOM.describeNode', { backendNodeId });
-    const id = node.frameId;
-    if (id === undefined) return [];
-    return readFrame(run, { id, owner, process: node.contentDocument ? frame.process : id });
+    const child = await shownFrame(run, frame, { backendNodeId });
+    return child ? readFrame(run, child) : [];
   };
   try {
     return await raceSignal(read(), deadlineSignal(FRAME_MS, [run.signal]));
