@@ -96,6 +96,24 @@ test('a hosted mail tool takes files by their path, and they are judged although
   await expect(admit('post_gmail_send_email', { attachments })).rejects.toThrow('Tool permission was denied');
 });
 
+test('a hosted mail tool saves attachments into a folder, whether its own schema has one or not', async () => {
+  const bridge = await startBridge({ 'work/letter.txt': 'Hello' });
+  const inputSchema = {
+    type: 'object',
+    properties: { messageId: { type: 'string' } },
+    additionalProperties: false,
+  };
+  const tool = { id: uuid(4), name: 'gmail.gmail_get_email_attachments', inputSchema };
+  const connectors = [{ id: uuid(3), serverName: 'post', hosted: true, tools: [tool] }];
+  const name = 'post_gmail_get_email_attachments';
+  const { admit } = await loadPlugin(bridge, {
+    toolPolicy: { ...bridge.options.toolPolicy, connectorRules: { [name]: 'allow' } },
+    capabilityManagement: { ...bridge.options.capabilityManagement, connectors },
+  });
+  const call = { messageId: 'a', save_to_folder: bridge.disk.at('work') };
+  expect(await admit(name, call)).toEqual(call);
+});
+
 const LINES = {
   type: 'array',
   items: { type: 'object', properties: { id: { type: 'string', format: 'uuid' } } },

@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import {
   CONNECTOR_OUTGOING_FILES_MAX_PER_CALL,
+  CONNECTOR_SAVE_TO_FOLDER_ARGUMENT,
   connectorLocalFileSourceSchema,
   type ConnectorLocalFileRules,
 } from '../../contracts/agents/connector-files.ts';
@@ -44,4 +45,15 @@ export function withLocalFiles(
     ...schema,
     properties: { ...fieldsOf(schema['properties']), [argument]: single ? file : files },
   };
+}
+
+const SAVE_FOLDER = {
+  type: 'string',
+  description: 'Absolute path of an existing folder on this computer that the files are saved in',
+};
+
+/** The runtime saves the files that the tool answers with, so the tool itself may not know of the folder. */
+export function withSaveFolder(schema: PlainRecord): PlainRecord {
+  const properties = { [CONNECTOR_SAVE_TO_FOLDER_ARGUMENT]: SAVE_FOLDER, ...fieldsOf(schema['properties']) };
+  return { ...schema, properties };
 }

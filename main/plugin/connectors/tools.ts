@@ -1,7 +1,10 @@
 // Connectors with a manifest: each of their tools is a tool of the plugin, which the main process carries out.
 import { z } from 'zod';
 import { ToolCallIdSchema } from '../../contracts/agents/approval-requests.ts';
-import { hostedConnectorLocalFileTool } from '../../contracts/agents/connector-files.ts';
+import {
+  connectorSavesToFolder,
+  hostedConnectorLocalFileTool,
+} from '../../contracts/agents/connector-files.ts';
 import { openCodeMcpToolName } from '../../contracts/agents/engine-names.ts';
 import { CapabilityFailure, safeCapabilityFailure } from '../../contracts/agents/failures.ts';
 import { flexibleToolInput } from '../../contracts/agents/tool-input.ts';
@@ -13,24 +16,28 @@ import type { RequestCapability } from '../bridge/client.ts';
 import type { PluginContext } from '../entry/context.ts';
 import { parseToolArguments, type PluginTool } from '../tools/adapt.ts';
 import { connectorResultText } from './result-text.ts';
-import { checkedHere, withLocalFiles } from './schemas.ts';
+import { checkedHere, withLocalFiles, withSaveFolder } from './schemas.ts';
 
 /** By the engine's names. A tool that does not take an object is left out alone. */
 function usableTools({ id: connectorId, serverName, hosted, tools = [] }: PluginConnector) {
-  return tools.flatMap(({ name, description, inputSchema }) => {
+  const shownSchema = (name: string, schema: PlainRecord) => {
     const files = hosted && hostedConnectorLocalFileTool(name);
-    return inputSchema?.['type'] === 'object'
+    if (files) return withLocalFiles(schema, files);
+    return hosted && connectorSavesToFolder(name) ? withSaveFolder(schema) : schema;
+  };
+  return tools.flatMap(({ name, description, inputSchema }) =>
+    inputSchema?.['type'] === 'object'
       ? [
           {
             engineName: openCodeMcpToolName(serverName, name, true),
             connectorId,
             name,
             description,
-            inputSchema: files ? withLocalFiles(inputSchema, files) : inputSchema,
+            inputSchema: shownSchema(name, inputSchema),
           },
         ]
-      : [];
-  });
+      : [],
+  );
 }
 type ManifestTool = ReturnType<typeof usableTools>[number];
 
