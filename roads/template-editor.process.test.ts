@@ -112,6 +112,7 @@ test('on a board a task is dragged into another stage, and a new item is asked f
   await page.click('button', 'Add a task to “Done”');
   await page.type('Tell the shops');
   await page.click('button', 'Add an outcome');
+  await eventually(() => page.evaluate('getSelection().toString()')).toBe('No');
   await page.click('button', 'Add a task to “Done”');
   await page.click('menuitem', 'No');
   await page.type('Ask again');
