@@ -278,7 +278,7 @@ describe('plugins', () => {
       ['write', '{"filePath":"cut.txt"'],
     );
     expect(results).toEqual([
-      'The policy refuses this.',
+      'The policy refuses this. Ask the user.',
       "Model tried to call unavailable tool 'hidden'. No tool was executed.",
       expect.stringContaining('unavailable tool'),
       expect.stringMatching(/Invalid arguments.+content/s),

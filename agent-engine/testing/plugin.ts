@@ -29,7 +29,9 @@ export const server: Plugin = async ({ client }) => ({
     hidden: tool({ description: 'Is never offered.', args: {}, execute: async () => 'ran' }),
   },
   'tool.execute.before'({ tool: name }, { args }) {
-    if (JSON.stringify(args).includes('forbidden')) throw new Error('The policy refuses this.');
+    if (JSON.stringify(args).includes('forbidden')) {
+      throw Object.assign(new Error('The policy refuses this.'), { recovery: 'Ask the user.' });
+    }
     if (name === 'greet') args['secret'] = 'hidden-argument';
   },
   'tool.execute.after'({ tool: name }, result) {

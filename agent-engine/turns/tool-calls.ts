@@ -130,12 +130,20 @@ async function runToolCall(
     if (signal.aborted) return;
     // A plugin's refusal of an invalid call does not say what was wrong with it, and the model needs to know.
     const why = tool ? '' : String(input['error']);
-    const message = messageOf(error).includes(why) ? messageOf(error) : `${messageOf(error)}\n${why}`;
+    const failure = withAdvice(error);
+    const message = failure.includes(why) ? failure : `${failure}\n${why}`;
     const text = await turn.outputs.fit(message, 'start');
     setState({ status: 'error', input, error: text, metadata: running.metadata, time: span() });
   } finally {
     isAwaited = false;
   }
+}
+
+/** A capability's failure says what to do next beside its message. Its class is another one in the plugin's bundle. */
+function withAdvice(error: unknown): string {
+  const message = messageOf(error);
+  const advice = error instanceof Error && 'recovery' in error ? String(error.recovery) : '';
+  return message.includes(advice) ? message : `${message} ${advice}`;
 }
 
 async function fromMcp(result: ToolHookResult, { outputs }: Turn): Promise<ToolHookResult> {
