@@ -79,7 +79,9 @@ const advertised = z.discriminatedUnion('kind', [
     attachmentHandleId: z.string().describe('An attachment handle already in this task.'),
   }),
   variant('click', { ...waits, ...element }),
-  variant('fill', { ...element, text: z.string() }),
+  variant('fill', { ...element, text: z.string() }).describe(
+    'Replaces the text. Dates are 2027-01-31, times 14:30. Snapshots never show typed text.',
+  ),
   variant('press', {
     ...waits,
     ...tab,

@@ -209,7 +209,7 @@ const searchTasks = readTool({
       'Only tasks made from this task template (template_id from ostrel_templates_search). For a workflow template, use workflow_runs.search instead.',
     ).exactOptional(),
     due_until: DateOnlySchema.describe(
-      'Only tasks due on this day or before, overdue ones included.',
+      'Only tasks due on this day or before, overdue and finished ones included; use status to leave finished ones out.',
     ).exactOptional(),
     include_archived: z
       .boolean()
