@@ -27,7 +27,7 @@ export async function watchNavigation(
   let isObserved = false;
   let isFrameLoading = false;
   const frameStopped = Promise.withResolvers<void>();
-  const { watched, pages } = await surroundings(run, frame);
+  const { watched, pages } = await watchedFrames(run, frame);
   const observe = (frameId: string, isCommitted: boolean) => {
     if (!watched.has(frameId)) return;
     isObserved = true;
@@ -85,8 +85,8 @@ export async function watchNavigation(
   return isObserved;
 }
 
-/** The frame and those around it, any of which its links and forms can lead away, and the processes that tell of them. */
-async function surroundings(run: PageRun, frame: PageFrame | undefined) {
+/** The frame with those around it, which its links and forms can target too, and the sessions that report on them. */
+async function watchedFrames(run: PageRun, frame: PageFrame | undefined) {
   const watched = new Set([run.mainFrameId]);
   const processes = new Set<string>();
   const pages: PageCommands[] = [run];
