@@ -139,7 +139,8 @@ test('on a board, steps that were passed over count as done, and earlier runs st
   const ahead = await moveTo('Approved');
   const passed = ahead.nodes.filter(({ skippedAt }: any) => skippedAt);
   expect(passed.map(({ skipReason }: any) => skipReason)).toContain('Moved to Approved');
-  expect(ahead.completedAt).not.toBeNull();
+  // Somebody is still cupping the samples.
+  expect(ahead.completedAt).toBeNull();
 });
 
 test('a board that this device lacks in part still shows which steps were passed over', async () => {
