@@ -15,6 +15,7 @@ export async function atExactPath<Value>(
   work: (place: string) => Promise<Value>,
   { makeFolders = false } = {},
 ): Promise<Value> {
+  // oxlint-disable-next-line ostrel/real-system -- the agent engine uses it, and has no desktop layer to ask
   if (process.platform !== 'linux') {
     if (makeFolders) await mkdir(real, { recursive: true });
     return work(real);

@@ -9,6 +9,7 @@ import { isWithin } from './contained-path.ts';
  */
 export function programPath(environment: NodeJS.ProcessEnv): string | undefined {
   const { PATH } = environment;
+  // oxlint-disable-next-line ostrel/real-system -- the agent engine uses it, too, and has no desktop layer to ask
   if (process.platform !== 'linux' || !PATH) return PATH;
   const home = environment['HOME'] || homedir();
   return PATH.split(path.delimiter)
