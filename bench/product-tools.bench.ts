@@ -16,8 +16,8 @@ async function prepareTaskRead(): Promise<Prepared> {
   };
   await read();
   network.fetch = send;
-  // The task, its context, its comments and their authors.
-  if (recorded.length !== 4) throw new Error(`Reading a task took ${recorded.length} calls.`);
+  // The task, its context, its owner, its comments and their authors.
+  if (recorded.length !== 5) throw new Error(`Reading a task took ${recorded.length} calls.`);
   const sendBare = async () => {
     for (const [url, init] of recorded) {
       const response = await fetch(url, init);
