@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { after, showPage, value } from '../../../testing/page.tsx';
 import type { Task } from '../task.ts';
 import { LastWords } from './last-words.tsx';
@@ -37,6 +37,10 @@ test.each([
     </LastWords>,
     { 'tasks.comments': () => value({ items, nextCursor: null }) },
   );
-  await after(() => undefined);
-  expect(document.body.textContent).toContain(shown);
+  // The reply's view is loaded first.
+  const isShown = async () => {
+    await after(() => undefined);
+    expect(document.body.textContent).toContain(shown);
+  };
+  await vi.waitFor(isShown, { timeout: 20_000 });
 });
