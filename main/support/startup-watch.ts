@@ -2,7 +2,7 @@
 // to a command, so whatever one puts there goes to the Trash.
 import { readdir, readFile, readlink, realpath, symlink } from 'node:fs/promises';
 import path from 'node:path';
-import { ignoreMissing } from './missing-file.ts';
+import { isMissing } from './missing-file.ts';
 import { SerialQueue } from './serial-queue.ts';
 import { moveToTrash } from './trash.ts';
 
@@ -101,17 +101,15 @@ export class StartupWatch {
   }
 }
 
-/** The entry itself, whatever it leads to. */
+/** The entry itself, whatever it leads to. A folder that the member cannot reach is closed to a command, too. */
 async function ownPlace(place: string): Promise<string> {
   const folder = path.dirname(place);
-  return path.join((await realpath(folder).catch(ignoreMissing)) ?? folder, path.basename(place));
+  return path.join(await realpath(folder).catch(() => folder), path.basename(place));
 }
 
 /** The text of a link, null where nothing stands, and undefined for all else. */
 function linkAt(place: string): Promise<string | null | undefined> {
-  return readlink(place).catch((error: NodeJS.ErrnoException) =>
-    error.code === 'ENOENT' ? null : undefined,
-  );
+  return readlink(place).catch((error: unknown) => (isMissing(error) ? null : undefined));
 }
 
 /** The folders may be mounts of their own, which every process sees. */
