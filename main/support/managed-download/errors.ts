@@ -1,3 +1,5 @@
+import { isDiskFull } from '../disk-full.ts';
+
 /** The bytes are not the pinned ones, so what was received of them is discarded. */
 export class IntegrityError extends Error {
   override readonly name = 'IntegrityError';
@@ -12,5 +14,5 @@ export type DownloadFailure = 'download' | 'integrity' | 'disk-space';
 
 export function downloadFailureOf(error: unknown): DownloadFailure {
   if (error instanceof IntegrityError || error instanceof UnsafePathError) return 'integrity';
-  return (error as NodeJS.ErrnoException | undefined)?.code === 'ENOSPC' ? 'disk-space' : 'download';
+  return isDiskFull(error) ? 'disk-space' : 'download';
 }

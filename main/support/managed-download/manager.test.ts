@@ -195,6 +195,13 @@ test('too little space is told before any request', async () => {
   expect(ranges).toEqual([]);
 });
 
+test.each(['ENOSPC', 'EDQUOT'])('a disk that fills up meanwhile is told as such (%s)', async (code) => {
+  const { manager, answers } = setUp();
+  const full = Object.assign(new Error('write'), { code });
+  answers.push(() => new Response(new ReadableStream({ pull: (body) => body.error(full) })));
+  await expect(manager.download()).rejects.toMatchObject({ outcome: 'disk-space' });
+});
+
 test.each([
   ['deletes the file', false, 'not-downloaded', 2],
   ['is all that is repeated where the file is kept', true, 'error', 1],
