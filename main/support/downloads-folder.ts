@@ -1,7 +1,8 @@
-import { mkdir, open, rm } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import path from 'node:path';
 import { cutWhole, truncateUtf8, utf8Size } from '../contracts/values/text.ts';
 import { isDeviceName, MAX_NAME_BYTES, withoutUnsafeCharacters } from './file-names.ts';
+import { ignoreTaken, ORDINARY_FILE_MODE, writeNewFile } from './new-file.ts';
 
 const MAX_NAME_CHARS = 180;
 const MAX_ATTEMPTS = 1000;
@@ -14,7 +15,12 @@ export function downloadsFolderFiles(folder: string, showInFolder: (file: string
       const { name: stem, ext } = path.parse(safeAttachmentName(name));
       for (let attempt = 1; attempt <= MAX_ATTEMPTS; attempt += 1) {
         const file = path.join(folder, attempt === 1 ? stem + ext : `${stem} (${attempt})${ext}`);
-        if (await isWrittenAnew(file, bytes)) return file;
+        try {
+          await writeNewFile(file, bytes, undefined, ORDINARY_FILE_MODE);
+          return file;
+        } catch (error) {
+          ignoreTaken(error);
+        }
       }
       throw new Error('Could not find a free file name in Downloads.');
     },
@@ -26,22 +32,6 @@ export function downloadsFolderFiles(folder: string, showInFolder: (file: string
       await showInFolder(place);
     },
   };
-}
-
-/** False when the name is taken. */
-async function isWrittenAnew(file: string, bytes: Uint8Array): Promise<boolean> {
-  const handle = await open(file, 'wx', 0o644).catch((error: NodeJS.ErrnoException) => {
-    if (error.code !== 'EEXIST') throw error;
-  });
-  if (!handle) return false;
-  try {
-    await handle.writeFile(bytes).finally(() => handle.close());
-    return true;
-  } catch (error) {
-    // The part that a full disk had room for would pass for the attachment.
-    await rm(file, { force: true }).catch(() => undefined);
-    throw error;
-  }
 }
 
 /** A long name loses the end of its stem and keeps its type. */

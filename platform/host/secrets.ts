@@ -2,6 +2,7 @@ import { createCipheriv, createDecipheriv, hkdfSync, randomBytes } from 'node:cr
 import { constants, link, open, rm, writeFile } from 'node:fs/promises';
 import process from 'node:process';
 import { ignoreMissing } from '../../main/support/missing-file.ts';
+import { ignoreTaken } from '../../main/support/new-file.ts';
 import type { SecretsPort } from '../ports.ts';
 
 const FORMAT = 1;
@@ -76,9 +77,7 @@ async function readOrMakeKey(file: string): Promise<Buffer> {
   const draft = `${file}.${randomBytes(8).toString('hex')}`;
   try {
     await writeFile(draft, randomBytes(KEY_BYTES), { flag: 'wx', mode: 0o600, flush: true });
-    await link(draft, file).catch((error: NodeJS.ErrnoException) => {
-      if (error.code !== 'EEXIST') throw error;
-    });
+    await link(draft, file).catch(ignoreTaken);
   } finally {
     await rm(draft, { force: true });
   }

@@ -6,6 +6,7 @@ import {
 } from '../../contracts/agents/connector-files.ts';
 import { mimeTypeFor } from '../../contracts/media/file-types.ts';
 import { isInside } from '../../support/contained-path.ts';
+import { isPathMissing } from '../../support/missing-file.ts';
 import { FileChangedError, NoPlainFileError, SteadyFile } from '../../support/steady-file.ts';
 import { ConnectorFileFailure, fileProblem } from './connector-file-failure.ts';
 
@@ -112,7 +113,6 @@ function accessFailure(shown: string, error: unknown): ConnectorFileFailure {
       ? fileProblem.link(shown)
       : fileProblem[found === 'folder' ? 'folder' : 'noFile'](shown);
   }
-  const { code } = error as NodeJS.ErrnoException;
-  if (code === 'ENOENT' || code === 'ENOTDIR') return fileProblem.missing(shown, error);
-  return code === 'ELOOP' ? fileProblem.link(shown, error) : fileProblem.unreadable(shown, error);
+  if (isPathMissing(error)) return fileProblem.missing(shown, error);
+  return (error as NodeJS.ErrnoException).code === 'ELOOP' ? fileProblem.link(shown, error) : fileProblem.unreadable(shown, error);
 }

@@ -3,7 +3,7 @@ import { lstat, mkdir, realpath, rename, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { SavedToolFileSchema, type SavedToolFile } from '../../contracts/agents/saved-tool-file.ts';
 import { sha256 } from '../../support/digest.ts';
-import { writeNewFile } from '../../support/new-file.ts';
+import { ignoreTaken, isTaken, ORDINARY_FILE_MODE, writeNewFile } from '../../support/new-file.ts';
 import { PRIVATE_FOLDER_MODE } from '../../support/private-file.ts';
 import { CONNECTOR_ATTACHMENT_MAX_BYTES } from './encoding.ts';
 import { AttachmentFailure } from './failure.ts';
@@ -11,7 +11,6 @@ import { numberedFilename, safeFilename } from './names.ts';
 
 const MAX_NAME_TRIES = 100;
 const PARTIAL_NAME = '.partial';
-const ORDINARY_FILE_MODE = 0o644;
 
 /** Where the files of one tool call go. */
 export interface AttachmentContext {
@@ -67,9 +66,7 @@ async function saveIntoResults(context: AttachmentContext, bytes: Uint8Array, fi
   };
 
   await check();
-  await mkdir(results, PRIVATE_FOLDER_MODE).catch((error: unknown) => {
-    if (!alreadyExists(error)) throw error;
-  });
+  await mkdir(results, PRIVATE_FOLDER_MODE).catch(ignoreTaken);
   await check(results);
   await mkdir(callFolder, PRIVATE_FOLDER_MODE);
   try {
@@ -112,7 +109,7 @@ async function saveIntoFolder(
     try {
       await writeNewFile(file, bytes, context.signal, ORDINARY_FILE_MODE);
     } catch (error) {
-      if (alreadyExists(error)) continue;
+      if (isTaken(error)) continue;
       throw error;
     }
     await check();
@@ -137,8 +134,4 @@ async function assertRealFolder(folder: string): Promise<void> {
   if (!(await lstat(folder)).isDirectory() || (await realpath(folder)) !== folder) {
     throw new AttachmentFailure('unsafe_download_directory');
   }
-}
-
-function alreadyExists(error: unknown): boolean {
-  return error instanceof Error && 'code' in error && error.code === 'EEXIST';
 }

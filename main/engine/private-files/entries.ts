@@ -1,5 +1,6 @@
 import type { Stats } from 'node:fs';
 import { lstat } from 'node:fs/promises';
+import { isPathMissing } from '../../support/missing-file.ts';
 
 export function isSealed(entry: Stats): boolean {
   return (entry.mode & 0o222) === 0;
@@ -7,8 +8,8 @@ export function isSealed(entry: Stats): boolean {
 
 /** Follows no link. Null when nothing is there. */
 export function entryAt(file: string): Promise<Stats | null> {
-  return lstat(file).catch((error: NodeJS.ErrnoException) => {
-    if (error.code === 'ENOENT' || error.code === 'ENOTDIR') return null;
+  return lstat(file).catch((error: unknown) => {
+    if (isPathMissing(error)) return null;
     throw error;
   });
 }

@@ -5,6 +5,7 @@ import path from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { PublicAttachment } from '../../contracts/harness/private-records.ts';
 import { isInside } from '../../support/contained-path.ts';
+import { isPathMissing } from '../../support/missing-file.ts';
 import type { RequestOf } from '../attachments/chat-actions.ts';
 import { localMarkdownPath, relativeMarkdownPath } from '../resources/markdown-targets.ts';
 import { resolveWorkspace, taskWorkspace } from './chat-folders.ts';
@@ -83,8 +84,8 @@ async function chatFolder(services: ApplicationServices, guard: Fence, sessionId
 }
 
 async function fileInside({ resources }: ApplicationServices, guard: Fence, root: string, target: string) {
-  const lookup = realpath(path.resolve(root, target)).catch((error: NodeJS.ErrnoException) => {
-    throw error.code === 'ENOENT' || error.code === 'ENOTDIR' ? refusal('not_found') : error;
+  const lookup = realpath(path.resolve(root, target)).catch((error: unknown) => {
+    throw isPathMissing(error) ? refusal('not_found') : error;
   });
   const file = await guard.after(lookup);
   if (file !== root && !isInside(root, file)) throw refusal('not_authorized');

@@ -1,7 +1,7 @@
 // Which environments no runtime reaches any more. Whatever cannot be read stays.
 import { lstat, readFile } from 'node:fs/promises';
 import path from 'node:path';
-import { isMissing } from '../../support/missing-file.ts';
+import { isMissing, isPathMissing } from '../../support/missing-file.ts';
 import { readSteadyFile } from '../../support/steady-file.ts';
 import { readIfPresent } from './files.ts';
 import type { AccountLayout } from './layouts.ts';
@@ -65,8 +65,7 @@ async function judgeMarker(folder: string, python: string): Promise<Decision> {
   if (marker === undefined || !path.isAbsolute(marker)) return keep('unreadable');
   return lstat(marker).then(
     () => keep('interpreter-present'),
-    ({ code }: NodeJS.ErrnoException) =>
-      code === 'ENOENT' || code === 'ENOTDIR' ? stale('interpreter-gone') : keep('unreadable'),
+    (error: unknown) => (isPathMissing(error) ? stale('interpreter-gone') : keep('unreadable')),
   );
 }
 

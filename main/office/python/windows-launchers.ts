@@ -5,6 +5,7 @@ import path from 'node:path';
 import { parseJson } from '../../contracts/values/json.ts';
 import { fieldsOf } from '../../contracts/values/records.ts';
 import { sha256 } from '../../support/digest.ts';
+import { isTaken } from '../../support/new-file.ts';
 import { PRIVATE_FOLDER_MODE, replacePrivateFile } from '../../support/private-file.ts';
 import { removeTree } from '../../support/remove-tree.ts';
 import { writeActivationScripts } from './activation-scripts.ts';
@@ -89,8 +90,8 @@ export async function linkWindowsEnvironment(
   await replacePrivateFile(path.join(chat.environment, CONFIG_NAME), portableConfigLines(config).join('\n'));
   for (const name of await launcherNames(launcherFolder(base))) {
     const [source, target] = [path.join(launcherFolder(base), name), path.join(chat.bin, name)];
-    await link(source, target).catch(async (error: NodeJS.ErrnoException) => {
-      if (error.code !== 'EEXIST') await copyFile(source, target);
+    await link(source, target).catch(async (error: unknown) => {
+      if (!isTaken(error)) await copyFile(source, target);
     });
   }
   await writeActivationScripts(chat, python);

@@ -5,7 +5,8 @@ import { folderRefusal } from '../../contracts/product-api/projects/refusals.ts'
 import { MAX_PROJECT_FILE_DEPTH } from '../../contracts/product-api/projects/values.ts';
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
 import { isInside } from '../../support/contained-path.ts';
-import { isGone, refuse } from './failures.ts';
+import { isPathMissing } from '../../support/missing-file.ts';
+import { refuse } from './failures.ts';
 import { isEntryName } from './names.ts';
 
 /** Names from the top of a project's folder down to an entry; empty for the folder itself. */
@@ -29,7 +30,7 @@ export async function resolveEntry(directory: string, names: EntryPath): Promise
     realpath(directory),
     realpath(path.join(directory, ...names)),
   ]).catch((error: unknown) => {
-    throw isGone(error) ? folderRefusal('gone') : folderRefusal('notHere');
+    throw isPathMissing(error) ? folderRefusal('gone') : folderRefusal('notHere');
   });
   if (!isInside(root, location)) {
     throw folderRefusal('outside');

@@ -13,7 +13,3 @@ export function nullIfUnknown(error: unknown): null {
   if (errorCode(error) === 'not_found') return null;
   throw error;
 }
-
-export function isGone(error: unknown): boolean {
-  return errorCode(error) === 'ENOENT' || errorCode(error) === 'ENOTDIR';
-}

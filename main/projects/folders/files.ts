@@ -10,8 +10,9 @@ import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts'
 import type { ProjectEntry } from '../../local-data/records.ts';
 import { errorCode } from '../markers/failures.ts';
 import { hasLaunchableName, isFinderAlias } from '../../support/launchable.ts';
+import { isPathMissing } from '../../support/missing-file.ts';
 import { assertEntryPath, entryFacts, resolveEntry, type EntryPath, type ResolvedEntry } from './entries.ts';
-import { isGone, refuse } from './failures.ts';
+import { refuse } from './failures.ts';
 import { foldersFirst, isEntryName } from './names.ts';
 import type { ProjectWorkspacesOptions } from './options.ts';
 import type { ProjectRoot, ProjectRoots } from './roots.ts';
@@ -134,7 +135,7 @@ async function readEntries(directory: string, names: EntryPath): Promise<Project
     : await resolveEntry(directory, names);
   if (!isFolder) throw new ProductBoundaryError('invalid_argument', 'This item is a file, not a folder.');
   const found = await readdir(location).catch((error: unknown) => {
-    if (!isGone(error)) throw folderRefusal('notHere');
+    if (!isPathMissing(error)) throw folderRefusal('notHere');
     if (!isTop) throw folderRefusal('gone');
     return null;
   });

@@ -3,11 +3,11 @@ import { lstat, readdir, readFile, readlink } from 'node:fs/promises';
 import path from 'node:path';
 import { folderRefusal } from '../../contracts/product-api/projects/refusals.ts';
 import { fileSha256 } from '../../support/digest.ts';
+import { isPathMissing } from '../../support/missing-file.ts';
 import { PRIVATE_PROJECT_AGENTS_MD } from '../private/agents-text.ts';
 import { isWorkspaceMarkerName } from '../markers/marker.ts';
 import { MEMORY_ROOT } from '../memory/layout.ts';
 import { OWNER_MARKER } from '../private/claim.ts';
-import { isGone } from './failures.ts';
 import { isAddressableName } from './names.ts';
 
 const MAX_MOVE_ITEMS = 200_000;
@@ -69,7 +69,7 @@ export async function moveItems(
     if (isMarker(path.basename(relative))) return;
     if (items.length >= MAX_MOVE_ITEMS) throw folderRefusal('tooMany');
     const found = await lstat(path.join(directory, relative)).catch((error: unknown) => {
-      if (!isGone(error)) throw error;
+      if (!isPathMissing(error)) throw error;
       throw folderRefusal(path.basename(relative).includes(UNDECODABLE) ? 'unreadableName' : 'gone');
     });
     if (found.isSymbolicLink()) items.push({ path: relative, kind: 'link' });
@@ -107,7 +107,7 @@ export async function findClashes(items: readonly MoveItem[], ends: MoveEnds) {
     // Below a folder that is new, or clashes itself, there is nothing to compare.
     if (!merged.has(path.dirname(item.path))) continue;
     const found = await lstat(path.join(ends.destination, item.path)).catch((error: unknown) => {
-      if (isGone(error)) return null;
+      if (isPathMissing(error)) return null;
       throw error;
     });
     if (item.kind === 'folder' && found?.isDirectory()) merged.add(item.path);

@@ -1,7 +1,8 @@
 import { access, constants, lstat, realpath, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { z } from 'zod';
-import { errorCode, WorkspaceFileError } from './failures.ts';
+import { isPathMissing } from '../../support/missing-file.ts';
+import { WorkspaceFileError } from './failures.ts';
 
 const MOUNT_POINTS = new Set(['/Volumes', '/media', '/mnt', '/run/media']);
 /** These hold one folder for each user, and the volumes below that. */
@@ -51,7 +52,6 @@ export async function isOffline(folder: string, recorded: DirectoryIdentity | nu
     if (recorded !== null) return String(dev) !== recorded.device;
     return MOUNT_POINTS.has(parent) || USER_MOUNT_POINTS.has(path.dirname(parent));
   } catch (error) {
-    const code = errorCode(error);
-    return code === 'ENOENT' || code === 'ENOTDIR' ? isOffline(parent, recorded) : true;
+    return isPathMissing(error) ? isOffline(parent, recorded) : true;
   }
 }

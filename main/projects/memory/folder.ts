@@ -3,6 +3,7 @@ import { constants, lstat, mkdir, open, readdir, rename, rmdir } from 'node:fs/p
 import path from 'node:path';
 import { lstatIfPresent } from '../../support/link-free-path.ts';
 import { ignoreMissing } from '../../support/missing-file.ts';
+import { ignoreTaken } from '../../support/new-file.ts';
 import { removeTree } from '../../support/remove-tree.ts';
 import { writeAtomically } from '../atomic-write.ts';
 
@@ -82,10 +83,8 @@ export class LinkFreeFolder {
     let place = this.#root;
     for (const name of this.#names(relative)) {
       place = path.join(place, name);
-      await mkdir(place).catch(async (error: NodeJS.ErrnoException) => {
-        if (error.code !== 'EEXIST') throw error;
-        if ((await lstat(place)).isSymbolicLink()) throw linkInTheWay();
-      });
+      await mkdir(place).catch(ignoreTaken);
+      if ((await lstat(place)).isSymbolicLink()) throw linkInTheWay();
     }
   }
 

@@ -3,7 +3,7 @@ import path from 'node:path';
 import type { HostSystem } from '../../../platform/ports.ts';
 import { PRIVATE_PROJECT_FOLDER } from '../../contracts/harness/workspaces.ts';
 import { isPlainRecord } from '../../contracts/values/records.ts';
-import { writeNewFile } from '../../support/new-file.ts';
+import { ignoreTaken, writeNewFile } from '../../support/new-file.ts';
 import { PRIVATE_FOLDER_MODE } from '../../support/private-file.ts';
 import { hideWindowsFile } from '../markers/hidden-attribute.ts';
 import { PRIVATE_PROJECT_AGENTS_MD } from './agents-text.ts';
@@ -56,9 +56,5 @@ async function readOwner(marker: string): Promise<unknown> {
 }
 
 async function createOnce(file: string, content: string): Promise<void> {
-  try {
-    await writeNewFile(file, Buffer.from(content));
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
-  }
+  await writeNewFile(file, Buffer.from(content)).catch(ignoreTaken);
 }

@@ -3,7 +3,9 @@ import { constants, lstat, mkdir, open, statfs, type FileHandle } from 'node:fs/
 import { pipeline } from 'node:stream/promises';
 import { createZstdDecompress } from 'node:zlib';
 import { capitalized } from '../../contracts/values/text.ts';
+import { isDiskFull } from '../disk-full.ts';
 import { lstatIfPresent } from '../link-free-path.ts';
+import { ignoreTaken } from '../new-file.ts';
 import { PRIVATE_FILE_MODE, PRIVATE_FOLDER_MODE } from '../private-file.ts';
 import { IntegrityError, UnsafePathError } from './errors.ts';
 
@@ -18,11 +20,7 @@ export interface PinnedBytes {
 
 export async function ensureSafeFolders(folders: readonly string[], noun: string): Promise<void> {
   for (const folder of folders) {
-    await mkdir(folder, { recursive: true, mode: PRIVATE_FOLDER_MODE }).catch(
-      (error: NodeJS.ErrnoException) => {
-        if (error.code !== 'EEXIST') throw error;
-      },
-    );
+    await mkdir(folder, { recursive: true, mode: PRIVATE_FOLDER_MODE }).catch(ignoreTaken);
     if (!(await lstat(folder)).isDirectory()) throw new UnsafePathError(`Unsafe ${noun} directory`);
   }
 }
@@ -121,9 +119,9 @@ export async function decodeZstd(
         length = await append(chunk);
       }
     };
-    await pipeline(input, createZstdDecompress(), store, { signal }).catch((error: NodeJS.ErrnoException) => {
+    await pipeline(input, createZstdDecompress(), store, { signal }).catch((error: unknown) => {
       // A full disk says nothing against the download.
-      if (signal.aborted || error instanceof IntegrityError || error.code === 'ENOSPC') throw error;
+      if (signal.aborted || error instanceof IntegrityError || isDiskFull(error)) throw error;
       throw new IntegrityError(`${capitalized(noun)} could not be decoded`, { cause: error });
     });
   });

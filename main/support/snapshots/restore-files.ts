@@ -2,6 +2,7 @@
 import { cp, lstat, mkdir, readdir, rename, rmdir } from 'node:fs/promises';
 import path from 'node:path';
 import { isInside } from '../contained-path.ts';
+import { ignoreTaken } from '../new-file.ts';
 import { removeTree } from '../remove-tree.ts';
 
 const ABSENT = '000000';
@@ -140,9 +141,7 @@ function placeOf(folder: string, name: string): Buffer {
 
 async function makeRoom(workTree: string, name: string, moveToTrash: MoveToTrash): Promise<void> {
   for (const folder of foldersOf(name)) {
-    await mkdir(placeOf(workTree, folder)).catch((error: NodeJS.ErrnoException) => {
-      if (error.code !== 'EEXIST') throw error;
-    });
+    await mkdir(placeOf(workTree, folder)).catch(ignoreTaken);
   }
   const place = placeOf(workTree, name);
   // A folder only gives way when it holds no file.
