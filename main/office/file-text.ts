@@ -1,10 +1,8 @@
-import { once } from 'node:events';
-import { existsSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { extname } from 'node:path';
-import { Worker } from 'node:worker_threads';
 import { cutWhole, kilobytes } from '../contracts/values/text.ts';
 import { NoPlainFileError, readSteadyFile } from '../support/steady-file.ts';
+import { runThread, threadBeside } from '../support/threads.ts';
 import {
   MAX_OFFICE_SOURCE_BYTES,
   OfficeTextError,
@@ -21,20 +19,16 @@ type FileText =
   | { readonly kind: 'pdf' }
   | { readonly kind: 'text'; readonly text: string; readonly truncated: boolean };
 
-/** A large workbook takes seconds, so it is read in a thread. The engine's plugin is a single file and has none. */
+/** A large workbook takes seconds, so it is read in a thread. */
 export async function extractOffice(bytes: Uint8Array, kind: OfficeTextKind): Promise<string> {
-  const entry = new URL(`office-text-thread${extname(import.meta.url)}`, import.meta.url);
-  if (!existsSync(entry)) return (await import('./office-text.ts')).extractOfficeText(bytes, kind);
-  const thread = new Worker(entry, { workerData: { bytes, kind } });
+  const entry = threadBeside(import.meta.url, 'office-text-thread');
+  if (entry === null) return (await import('./office-text.ts')).extractOfficeText(bytes, kind);
   try {
-    const [text] = await once(thread, 'message');
-    return text as string;
+    return (await runThread(entry, { bytes, kind })) as string;
   } catch (cause) {
     // Errors lose their class on the way between threads.
     const { name, message } = cause as Error;
     throw name === 'OfficeTextError' ? new OfficeTextError(message, { cause }) : cause;
-  } finally {
-    await thread.terminate();
   }
 }
 

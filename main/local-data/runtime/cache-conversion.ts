@@ -1,7 +1,4 @@
-import { once } from 'node:events';
-import { existsSync } from 'node:fs';
-import path from 'node:path';
-import { Worker } from 'node:worker_threads';
+import { runThread, threadBeside } from '../../support/threads.ts';
 import { prepareTaskIndexes } from '../cache/task-indexes.ts';
 import { applyLocalDataMigrations } from '../schema/cache-migrations.ts';
 import { SqliteConnection } from '../sqlite/connection.ts';
@@ -23,21 +20,13 @@ export function convertCache(file: string): void {
 
 /** The same in a thread, since a large organization's takes seconds. False when the file cannot be used. */
 export async function convertCacheAside(file: string): Promise<boolean> {
-  const entry = new URL(`cache-conversion-thread${path.extname(import.meta.url)}`, import.meta.url);
-  if (!existsSync(entry)) {
-    try {
-      convertCache(file);
-      return true;
-    } catch (error) {
-      if (!isUnusableDatabase(error)) throw error;
-      return false;
-    }
-  }
-  const thread = new Worker(entry, { workerData: { file } });
+  const entry = threadBeside(import.meta.url, 'cache-conversion-thread');
+  if (entry !== null) return (await runThread(entry, { file })) === 'converted';
   try {
-    const [outcome] = await once(thread, 'message');
-    return outcome === 'converted';
-  } finally {
-    await thread.terminate();
+    convertCache(file);
+    return true;
+  } catch (error) {
+    if (!isUnusableDatabase(error)) throw error;
+    return false;
   }
 }
