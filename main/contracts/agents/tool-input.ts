@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { UUID_PATTERN } from '../values/identifiers.ts';
 import { isPlainRecord, type PlainRecord } from '../values/records.ts';
+import { mapInnerSchemas } from './inner-schemas.ts';
 
 type JsonSchema = z.core.JSONSchema.JSONSchema;
 type SchemaIssue = z.core.$ZodIssue;
@@ -69,21 +70,13 @@ export function briefSchema(schema: PlainRecord): PlainRecord {
     return briefSchema(more.length > 0 ? { ...rest, anyOf: [value, ...more] } : { ...rest, ...value });
   }
   const entries = Object.entries(schema).flatMap(([key, value]): [string, unknown][] => {
-    if (key === 'pattern' && schema['format'] !== undefined) return [];
-    if (key === 'pattern' && value === UUID_PATTERN.source) return [['format', 'uuid']];
-    if (NAMED_SCHEMAS.has(key) && isPlainRecord(value))
-      return [[key, Object.fromEntries(Object.entries(value).map(([name, node]) => [name, brief(node)]))]];
-    if (SCHEMA_LISTS.has(key) && Array.isArray(value)) return [[key, value.map(brief)]];
-    return [[key, SCHEMA_FIELDS.has(key) ? brief(value) : value]];
+    if (key !== 'pattern') return [[key, value]];
+    if (schema['format'] !== undefined) return [];
+    return [value === UUID_PATTERN.source ? ['format', 'uuid'] : [key, value]];
   });
-  return Object.fromEntries(entries);
+  return mapInnerSchemas(Object.fromEntries(entries), briefSchema);
 }
 
-const NAMED_SCHEMAS: ReadonlySet<string> = new Set(['properties', '$defs']);
-const SCHEMA_LISTS: ReadonlySet<string> = new Set(['anyOf', 'oneOf', 'allOf']);
-const SCHEMA_FIELDS: ReadonlySet<string> = new Set(['items', 'additionalProperties']);
-
-const brief = (node: unknown): unknown => (isPlainRecord(node) ? briefSchema(node) : node);
 const isToleratedNull = (node: unknown): boolean =>
   isPlainRecord(node) && node['type'] === TOLERATED_NULL.type && node['title'] === TOLERATED_NULL.title;
 

@@ -5,11 +5,8 @@ import {
   connectorLocalFileSourceSchema,
   type ConnectorLocalFileRules,
 } from '../../contracts/agents/connector-files.ts';
-import { fieldsOf, isPlainRecord, type PlainRecord } from '../../contracts/values/records.ts';
-
-const HOLDS_SCHEMA: ReadonlySet<string> = new Set(['items', 'additionalProperties']);
-const HOLDS_LIST: ReadonlySet<string> = new Set(['anyOf', 'allOf', 'prefixItems']);
-const HOLDS_NAMED: ReadonlySet<string> = new Set(['properties', '$defs', 'definitions']);
+import { mapInnerSchemas } from '../../contracts/agents/inner-schemas.ts';
+import { fieldsOf, type PlainRecord } from '../../contracts/values/records.ts';
 
 /**
  * What of a connector's schema is checked before a call. Services read formats and patterns each in their own
@@ -19,18 +16,7 @@ export function checkedHere(schema: PlainRecord): PlainRecord {
   const { format: _format, pattern: _pattern, oneOf, ...rest } = schema;
   // Beside a type it only adds conditions. By itself it is the type.
   const isType = oneOf !== undefined && rest['type'] === undefined && rest['anyOf'] === undefined;
-  const node: PlainRecord = isType ? { ...rest, anyOf: oneOf } : rest;
-  return mapValues(node, (value, key) => {
-    if (HOLDS_SCHEMA.has(key)) return inner(value);
-    if (HOLDS_LIST.has(key) && Array.isArray(value)) return value.map(inner);
-    return HOLDS_NAMED.has(key) && isPlainRecord(value) ? mapValues(value, inner) : value;
-  });
-}
-
-const inner = (value: unknown): unknown => (isPlainRecord(value) ? checkedHere(value) : value);
-
-function mapValues(record: PlainRecord, map: (value: unknown, key: string) => unknown): PlainRecord {
-  return Object.fromEntries(Object.entries(record).map(([key, value]) => [key, map(value, key)]));
+  return mapInnerSchemas(isType ? { ...rest, anyOf: oneOf } : rest, checkedHere);
 }
 
 /** The tool itself takes files that are in the cloud. An agent names those on this computer, and they are uploaded. */

@@ -1,10 +1,8 @@
-import { isPlainRecord, type PlainRecord } from '../../contracts/values/records.ts';
+import { mapInnerSchemas } from '../../contracts/agents/inner-schemas.ts';
+import type { PlainRecord } from '../../contracts/values/records.ts';
 
 /** A shorter schema would save too little to be worth a reference. */
 const MIN_SHARED_LENGTH = 100;
-
-const SCHEMA_LISTS = ['anyOf', 'oneOf'];
-const SCHEMA_FIELDS = ['items', 'additionalProperties'];
 
 /** The same JSON Schema, with each part that it repeats written once under "$defs". */
 export function withSharedDefinitions(schema: PlainRecord): PlainRecord {
@@ -13,7 +11,7 @@ export function withSharedDefinitions(schema: PlainRecord): PlainRecord {
     const text = JSON.stringify(node);
     uses.set(text, (uses.get(text) ?? 0) + 1);
     // The parts of a repeat are written only once.
-    return uses.get(text) === 1 ? mapChildren(node, count) : node;
+    return uses.get(text) === 1 ? mapInnerSchemas(node, count) : node;
   };
   count(schema);
 
@@ -21,27 +19,15 @@ export function withSharedDefinitions(schema: PlainRecord): PlainRecord {
   const $defs: Record<string, PlainRecord> = {};
   const share = (node: PlainRecord): PlainRecord => {
     const text = JSON.stringify(node);
-    if (uses.get(text) === 1 || text.length < MIN_SHARED_LENGTH) return mapChildren(node, share);
+    if (uses.get(text) === 1 || text.length < MIN_SHARED_LENGTH) return mapInnerSchemas(node, share);
     let name = names.get(text);
     if (name === undefined) {
       name = `s${names.size + 1}`;
       names.set(text, name);
-      $defs[name] = mapChildren(node, share);
+      $defs[name] = mapInnerSchemas(node, share);
     }
     return { $ref: `#/$defs/${name}` };
   };
   const shared = share(schema);
   return names.size > 0 ? { ...shared, $defs } : schema;
-}
-
-function mapChildren(node: PlainRecord, map: (child: PlainRecord) => PlainRecord): PlainRecord {
-  const child = (value: unknown) => (isPlainRecord(value) ? map(value) : value);
-  const entries = Object.entries(node).map(([key, value]) => {
-    if (key === 'properties' && isPlainRecord(value)) {
-      return [key, Object.fromEntries(Object.entries(value).map(([name, field]) => [name, child(field)]))];
-    }
-    if (SCHEMA_LISTS.includes(key) && Array.isArray(value)) return [key, value.map(child)];
-    return [key, SCHEMA_FIELDS.includes(key) ? child(value) : value];
-  });
-  return Object.fromEntries(entries) as PlainRecord;
 }
