@@ -69,11 +69,11 @@ export class DeviceStateHarnessWorkspaceFileSearch {
   ): Promise<readonly HarnessWorkspaceReference[]> {
     const access = activeAccess(this.#localData, HarnessWorkspaceFileSearchError, request.organizationId);
     const { organizationId } = access.scope;
-    const query = searched(request.query);
+    const query = foldCase(request.query);
     const refusal = () => new HarnessWorkspaceFileSearchError('not_active');
     const { after } = guardAccess(this.#localData, access, refusal);
     const matches = (await after(this.#catalogue.resolve(request).then(listFiles)))
-      .map((location) => ({ location, score: searched(location).indexOf(query) }))
+      .map((location) => ({ location, score: foldCase(location).indexOf(query) }))
       .filter(({ score }) => score !== -1)
       .toSorted(
         (left, right) =>
@@ -123,11 +123,6 @@ export class DeviceStateHarnessWorkspaceFileSearch {
       byteSize: facts.size,
     };
   }
-}
-
-/** A name that came from a Mac has its accents as characters of their own; nobody types them that way. */
-function searched(text: string): string {
-  return foldCase(text.normalize('NFC'));
 }
 
 /** Breadth first, so that a huge workspace still offers what lies near its top. Links are never followed. */

@@ -98,17 +98,16 @@ export function projectPeople(
 ): ReadonlyMap<string, ProjectPeople> {
   assertUuid(actorId, 'actorId');
   const active = activeStorage(store, scope);
+  if (active === null) return new Map();
   const people = new Map<string, ProjectPeople>();
-  for (const projectId of active === null
-    ? []
-    : checkedIds(projectIds, 'Project people read is too large.')) {
+  for (const projectId of checkedIds(projectIds, 'Project people read is too large.')) {
     const own = `${projectId}:${actorId.toLowerCase()}`;
     const inProject = `r.collection = 'project_members' AND r.record_id >= @projectId || ':'
       AND r.record_id < @projectId || ';' AND r.organization_id = @organizationId`;
     const parameters = { projectId, organizationId: scope.organizationId };
     const count = store.connection.get(
       `SELECT COUNT(*) AS people FROM cache_records AS r WHERE r.generation_id = @storageId AND ${inProject}`,
-      { ...parameters, storageId: active?.storageId ?? null },
+      { ...parameters, storageId: active.storageId },
     );
     const records = productRows(
       store,

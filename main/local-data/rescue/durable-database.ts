@@ -1,12 +1,11 @@
 import { existsSync, renameSync, rmSync } from 'node:fs';
+import { DATABASE_PARTS, setAsideFile } from '../scope/set-aside.ts';
 import { DATABASE_COMPANIONS } from '../scope/superseded-files.ts';
 import { configureLocalDataConnection, SqliteConnection } from '../sqlite/connection.ts';
 import { isDamagedDatabase } from '../sqlite/damage.ts';
 import { rescueTables } from './tables.ts';
 
-const PARTS = ['', ...DATABASE_COMPANIONS];
 const pendingFile = (file: string) => `${file}.rescued`;
-const damagedFile = (file: string) => `${file}.set-aside`;
 
 export interface DurableDatabase {
   readonly file: string;
@@ -39,7 +38,7 @@ export function openDurableDatabase(database: DurableDatabase): SqliteConnection
 
 /** Whether an earlier file at this place was damaged, so that some of its rows may be lost. */
 export function hasDamagedPredecessor(file: string): boolean {
-  return existsSync(damagedFile(file));
+  return existsSync(setAsideFile(file));
 }
 
 function openOrReplace(database: DurableDatabase): SqliteConnection {
@@ -69,7 +68,7 @@ function replaceOrReopen(database: DurableDatabase, holder: SqliteConnection): S
 function replaceDamaged(database: DurableDatabase): SqliteConnection {
   const { file, saved, reconcile } = database;
   const pending = pendingFile(file);
-  for (const part of PARTS) rmSync(`${pending}${part}`, { force: true });
+  for (const part of DATABASE_PARTS) rmSync(`${pending}${part}`, { force: true });
   const rescued = openPrepared(database, pending);
   try {
     rescueTables(file, rescued, saved);
@@ -77,9 +76,9 @@ function replaceDamaged(database: DurableDatabase): SqliteConnection {
   } finally {
     rescued.close();
   }
-  for (const part of PARTS) {
-    rmSync(`${damagedFile(file)}${part}`, { force: true });
-    if (existsSync(`${file}${part}`)) renameSync(`${file}${part}`, `${damagedFile(file)}${part}`);
+  for (const part of DATABASE_PARTS) {
+    rmSync(`${setAsideFile(file)}${part}`, { force: true });
+    if (existsSync(`${file}${part}`)) renameSync(`${file}${part}`, `${setAsideFile(file)}${part}`);
   }
   finishReplacement(file);
   return openPrepared(database, file);

@@ -28,8 +28,9 @@ const sentView = ({ kind }: MailCalendarConnection): ListingKey => ({
   filter: 'all',
 });
 
-const withRecipient = ({ summary, recipient }: MailThreadEntry): MailThreadSummary =>
-  recipient ? { ...summary, from: recipient } : summary;
+/** Among the sent mail, a row names whom it went to. */
+const rowsOf = (threads: readonly MailThreadEntry[], isSent: boolean): MailThreadSummary[] =>
+  threads.map(({ summary, recipient }) => (isSent && recipient ? { ...summary, from: recipient } : summary));
 
 /** Accounts, folders and their pages. First pages come from the copy, and are refreshed behind the member's back. */
 export class MailLists {
@@ -86,8 +87,7 @@ export class MailLists {
     if (query.search !== null || query.cursor !== null) {
       const { threads, nextPageToken, total } = await this.#fetchPage(connection, query);
       mail.putThreads(accountId, threads, context.now());
-      const rows = isSent ? threads.map(withRecipient) : threads.map(({ summary }) => summary);
-      return { threads: rows.map(shown), nextCursor: nextPageToken, total };
+      return { threads: rowsOf(threads, isSent).map(shown), nextCursor: nextPageToken, total };
     }
     const stored = mail.listing(accountId, query);
     if (!stored) await this.#syncListing(connection, query);
@@ -190,10 +190,7 @@ export class MailLists {
       const syncedAt = context.now();
       mail.putThreads(accountId, page.threads, syncedAt);
       mail.replaceListing(accountId, query, {
-        threads:
-          folderId === sentView(connection).folderId
-            ? page.threads.map(withRecipient)
-            : page.threads.map(({ summary }) => summary),
+        threads: rowsOf(page.threads, folderId === sentView(connection).folderId),
         nextCursor: page.nextPageToken,
         total: page.total,
         syncedAt,

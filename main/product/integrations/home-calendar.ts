@@ -14,6 +14,7 @@ import type {
 import type { ProductResult } from '../../contracts/product/result.ts';
 import { compareCodeUnits } from '../../contracts/values/text.ts';
 import type { IntegrationCatalogEntry as Entry } from '../../governance/catalogue.ts';
+import { deadlineSignal } from '../../support/deadline.ts';
 import { raceSignal } from '../../support/wait.ts';
 import type { CloudProductContext } from '../context/context.ts';
 import { calendarMeetings, MAX_MEETINGS, type CalendarKind } from './calendar-events.ts';
@@ -99,8 +100,7 @@ export class HomeCalendar {
   }
 
   async #readInTime(reading: Reading, entry: Entry): Promise<readonly HomeMeeting[] | undefined> {
-    const limit = AbortSignal.timeout(PATIENCE_MS);
-    const signal = reading.signal ? AbortSignal.any([reading.signal, limit]) : limit;
+    const signal = deadlineSignal(PATIENCE_MS, reading.signal && [reading.signal]);
     return raceSignal(this.#read({ ...reading, signal }, entry), signal);
   }
 

@@ -16,9 +16,7 @@ import {
   text,
   whole,
 } from '../primitives/index.ts';
-
-/** As many as a project can have. */
-const MAX_MEMBERS = 2000;
+import { MAX_PROJECT_MEMBERS } from '../projects/values.ts';
 
 export const memberIdentity = {
   id: named('person id', parseId),
@@ -31,7 +29,7 @@ export const parsePersonView = record({ ...memberIdentity, email: optional(named
 export type PersonView = ReturnType<typeof parsePersonView>;
 
 export function parsePeople(value: unknown): readonly PersonView[] {
-  return parseArray(value, parsePersonView, MAX_MEMBERS, 'people');
+  return parseArray(value, parsePersonView, MAX_PROJECT_MEMBERS, 'people');
 }
 
 export const parseEligibleTaskMemberView = record({
@@ -42,7 +40,7 @@ export const parseEligibleTaskMemberView = record({
 export type EligibleTaskMemberView = ReturnType<typeof parseEligibleTaskMemberView>;
 
 export function parseEligibleTaskMembers(value: unknown): readonly EligibleTaskMemberView[] {
-  return parseArray(value, parseEligibleTaskMemberView, MAX_MEMBERS, 'eligible task members');
+  return parseArray(value, parseEligibleTaskMemberView, MAX_PROJECT_MEMBERS, 'eligible task members');
 }
 
 const PEOPLE_PURPOSES = ['workflow_invite', 'library_share', 'member_assignment'] as const;
