@@ -1,90 +1,12 @@
-import { existsSync, readFileSync, truncateSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { Connections } from '../../standins/connectors/connections.ts';
 import { Mailbox } from '../../standins/connectors/mail/mailbox.ts';
-import { SEND_OUTCOME_UNKNOWN } from '../contracts/mail/failures.ts';
-import type { MailFolderRole, MailListPage } from '../contracts/mail/mail-records.ts';
-import { testFolder } from '../support/testing/folder.ts';
-import { MailLists } from './service/mail-lists.ts';
+import type { MailListPage } from '../contracts/mail/mail-records.ts';
 import { MailSender } from './service/sending.ts';
 import { MailCalendarStore } from './store/store.ts';
-import { GATEWAY, mailDesk } from './testing/desk.ts';
-
-const MINUTE = 60_000;
-const ELIF = 'elif@northfold.example';
-const to = (...addresses: string[]) => addresses.map((address) => ({ name: null, address }));
-const OFFER = { subject: 'Offer', text: 'Ten bags?', thread: 'offer', from: { name: 'Elif', address: ELIF } };
-const PROVIDERS = [
-  { person: 'mara', provider: 'gmail', sendTool: 'gmail_send_email', readTool: 'gmail_search_emails' },
-  {
-    person: 'jonas',
-    provider: 'outlook',
-    sendTool: 'outlook_mail_send_mail',
-    readTool: 'outlook_mail_list_messages',
-  },
-] as const;
-
-async function mailbox({ person, provider }: (typeof PROVIDERS)[number]) {
-  const desk = await mailDesk(person);
-  const { ask, control } = desk;
-  const accountId = (await ask('mailAccounts'))[0]!.id;
-  const folders = await ask('mailFolders', { accountId });
-  const folderOf = (role: MailFolderRole) => folders.find((folder) => folder.role === role)!.id;
-  const list = async (role: MailFolderRole, more = {}) =>
-    (
-      await ask('listThreads', {
-        accountId,
-        folderId: folderOf(role),
-        filter: 'all',
-        search: null,
-        cursor: null,
-        ...more,
-      })
-    ).threads;
-  /** A folder as it is once the refresh behind it has ended. */
-  const fresh = async (role: MailFolderRole, more = {}) => (
-    await list(role, more),
-    await desk.idle(),
-    list(role, more)
-  );
-  const draft = (more: object) => ({
-    accountId,
-    mode: 'new',
-    sourceMessageId: null,
-    to: to(ELIF),
-    cc: [],
-    bcc: [],
-    subject: 'Cups',
-    html: '<p>Ready?</p>',
-    attachmentPaths: [],
-    sendAt: null,
-    ...more,
-  });
-  const receive = async (mail: NonNullable<Parameters<typeof control.mailbox>[2]>[number]) => {
-    await control.mailbox(provider, desk.address, [mail]);
-    await ask('refresh', { scope: 'mail' });
-    const { id } = (await list('inbox')).find(({ subject }) => subject === mail.subject)!;
-    return ask('readThread', { accountId, threadId: id });
-  };
-  const arrived = async (subject: string) =>
-    (await control.mailbox('gmail', ELIF)).filter((mail) => mail.subject === subject);
-  return { ...desk, accountId, folderOf, list, fresh, draft, receive, arrived };
-}
-
-function failOnce<Method extends string>(
-  owner: Record<Method, (...input: any[]) => unknown>,
-  method: Method,
-) {
-  const failure = new Error('The disk is full.');
-  const spy = vi
-    .spyOn(owner as Record<string, () => unknown>, method as string)
-    .mockImplementationOnce(() => {
-      throw failure;
-    });
-  onTestFinished(() => spy.mockRestore());
-  return failure;
-}
+import { ELIF, failOnce, mailbox, MINUTE, OFFER, PROVIDERS } from './testing/mailbox.ts';
 
 describe.for(PROVIDERS)('$provider', (setup) => {
   test('a mail of a nameless sender is read safely, with its picture and file, and stays readable offline', async () => {
@@ -159,37 +81,6 @@ describe.for(PROVIDERS)('$provider', (setup) => {
     await ask('applyThreadAction', { accountId, threadIds, action: { kind: 'trash' } });
     const stored = await control.mailbox(setup.provider, address);
     expect(stored.filter(({ places }) => places.includes('trash'))).toHaveLength(mails.length);
-  });
-
-  test('Bcc recipients stay hidden also when there is nobody else', async () => {
-    const { ask, draft, arrived, address } = await mailbox(setup);
-    await ask('send', draft({ to: [], bcc: to(ELIF, 'priya@northfold.example') }));
-    expect(await arrived('Cups')).toMatchObject([{ to: [{ address }], cc: [], bcc: [] }]);
-    await expect(ask('send', draft({ to: [] }))).rejects.toThrow('Add at least one recipient.');
-  });
-
-  test('a reply quotes its source once, and keeps an edited subject', async () => {
-    const { ask, draft, receive, arrived } = await mailbox(setup);
-    const source = (
-      await receive({ subject: 'Offer', html: '<p>Ten bags</p>', from: { name: 'Elif', address: ELIF } })
-    ).messages[0]!;
-    for (const subject of ['Re: Offer', 'A new offer'])
-      await ask('send', draft({ mode: 'reply', sourceMessageId: source.id, subject }));
-    const [edited] = await arrived('A new offer');
-    expect(edited?.html).toMatch(
-      /^<p>Ready\?<\/p><br><br><p>.* UTC, Elif &lt;elif@northfold.example&gt;:<\/p><blockquote .*><p>Ten bags<\/p>/,
-    );
-    expect([...(await arrived('Re: Offer')), ...(await arrived('RE: Offer'))]).toHaveLength(1);
-  });
-
-  test('a reply that was sent shows in its conversation', async () => {
-    const { ask, accountId, draft, receive, fresh, address } = await mailbox(setup);
-    const from = { name: 'Elif', address: ELIF };
-    const { summary, messages } = await receive({ subject: 'Offer', text: 'Ten bags?', from });
-    await ask('send', draft({ mode: 'reply', sourceMessageId: messages[0]!.id, subject: 'Re: Offer' }));
-    await fresh('inbox');
-    const shown = (await ask('readThread', { accountId, threadId: summary.id })).messages;
-    expect(shown.map((message) => message.from.address)).toEqual([ELIF, address]);
   });
 
   test('an unread answer stays unread in the inbox, whatever the other folders list of its conversation', async () => {
@@ -404,30 +295,6 @@ test('a Gmail invitation is one also when it is opened again', async () => {
   expect(summary.invitation).not.toBeNull();
 });
 
-test('a scheduled answer stays in its Outlook conversation when that is filed meanwhile', async () => {
-  const { ask, accountId, draft, receive, now, world, scheduler, idle, arrived, control, address } =
-    await mailbox(PROVIDERS[1]);
-  const sourceMessageId = (await receive(OFFER)).messages[0]!.id;
-  const sendAt = new Date(now() + 60 * MINUTE).toISOString();
-  await ask('send', draft({ mode: 'reply', sourceMessageId, subject: 'Re: Offer', sendAt }));
-  await ask('applyThreadAction', { accountId, threadIds: ['offer'], action: { kind: 'archive' } });
-  world.aheadMs = 61 * MINUTE;
-  await scheduler.expire(15 * MINUTE);
-  await idle();
-  expect(await arrived('RE: Offer')).toMatchObject([{ html: expect.stringContaining(OFFER.text) }]);
-  const sent = (await control.mailbox('outlook', address)).find(({ places }) => places.includes('sent'));
-  expect(sent?.threadId).toBe('offer');
-});
-
-test('an answer goes out although its Outlook conversation was filed at another computer', async () => {
-  const { ask, accountId, draft, receive, elsewhere, arrived } = await mailbox(PROVIDERS[1]);
-  const sourceMessageId = (await receive(OFFER)).messages[0]!.id;
-  const other = await elsewhere();
-  await other.ask('applyThreadAction', { accountId, threadIds: ['offer'], action: { kind: 'archive' } });
-  await ask('send', draft({ mode: 'reply', sourceMessageId, subject: 'Re: Offer' }));
-  expect(await arrived('Re: Offer')).toMatchObject([{ html: expect.stringContaining(OFFER.text) }]);
-});
-
 test('a deleted Outlook mail stays deleted when the next one of its conversation is filed', async () => {
   const { ask, accountId, receive, control, address } = await mailbox(PROVIDERS[1]);
   await receive(OFFER);
@@ -464,23 +331,6 @@ test('what is filed from the Outlook inbox leaves answers among the sent mail an
   expect(conversation.flatMap(({ places }) => places).toSorted()).toEqual(['archive', 'sent', 'trash']);
 });
 
-test('a scheduled answer waits for the network though its first try was refused', async () => {
-  const { ask, accountId, draft, receive, now, world, scheduler, idle, elsewhere, control, notices, list } =
-    await mailbox(PROVIDERS[1]);
-  const sourceMessageId = (await receive(OFFER)).messages[0]!.id;
-  const sendAt = new Date(now() + 60 * MINUTE).toISOString();
-  await ask('send', draft({ mode: 'reply', sourceMessageId, subject: 'Re: Offer', sendAt }));
-  const other = await elsewhere();
-  await other.ask('applyThreadAction', { accountId, threadIds: ['offer'], action: { kind: 'archive' } });
-  world.answered = async (tool) =>
-    tool === 'outlook_mail_reply_message' &&
-    control.fail({ path: GATEWAY, action: { kind: 'close', when: 'before' } });
-  world.aheadMs = 61 * MINUTE;
-  await scheduler.expire(15 * MINUTE);
-  await idle();
-  expect([(await list('scheduled'))[0]?.scheduled?.state, notices]).toEqual(['scheduled', []]);
-});
-
 test('a Gmail draft that was sent from another computer is no longer in its conversation', async () => {
   const { ask, accountId, draft, receive, elsewhere } = await mailbox(PROVIDERS[0]);
   const answer = {
@@ -513,43 +363,30 @@ test('the Outlook search cannot leave its clause', async () => {
   expect((await list('inbox', { search: "ra's" })).map(({ subject }) => subject)).toEqual(["Mara's cups"]);
 });
 
-test('a send whose answer is lost says that it may have gone out', async () => {
-  const { ask, draft, control, arrived } = await mailbox(PROVIDERS[0]);
-  await control.fail({ path: GATEWAY, tool: 'gmail_send_email', action: { kind: 'close', when: 'after' } });
-  await expect(ask('send', draft({}))).rejects.toThrow(SEND_OUTCOME_UNKNOWN);
-  expect(await arrived('Cups')).toHaveLength(1);
-});
+async function longConversation(setup: (typeof PROVIDERS)[number], count: number) {
+  const box = await mailbox(setup);
+  const texts = Array.from({ length: count }, (_, index) => `Number ${index}`);
+  const mails = texts.map((text) => ({ subject: 'Long', text, thread: 'long' }));
+  await box.control.mailbox(setup.provider, box.address, mails);
+  await box.ask('refresh', { scope: 'mail' });
+  const threadId = (await box.list('inbox')).find(({ subject }) => subject === 'Long')!.id;
+  const read = async () =>
+    (await box.ask('readThread', { accountId: box.accountId, threadId })).messages.map(({ text }) => text);
+  return { ...box, texts, read };
+}
 
 test('a long conversation shows its newest 100 messages', async () => {
-  const { ask, accountId, control, address, list } = await mailbox(PROVIDERS[0]);
-  const mails = Array.from({ length: 101 }, (_, index) => ({
-    subject: 'Long',
-    text: `Number ${index}`,
-    thread: 'long',
-  }));
-  await control.mailbox('gmail', address, mails);
-  await ask('refresh', { scope: 'mail' });
-  const threadId = (await list('inbox')).find(({ subject }) => subject === 'Long')!.id;
-  expect((await ask('readThread', { accountId, threadId })).messages).toHaveLength(100);
+  const { read } = await longConversation(PROVIDERS[0], 101);
+  expect(await read()).toHaveLength(100);
 });
 
 test('a long Outlook conversation opens with its newest messages, and the others follow', async () => {
-  const { ask, accountId, control, address, list, idle, changes } = await mailbox(PROVIDERS[1]);
-  const mails = Array.from({ length: 25 }, (_, index) => ({
-    subject: 'Long',
-    text: `Number ${index}`,
-    thread: 'long',
-  }));
-  await control.mailbox('outlook', address, mails);
-  await ask('refresh', { scope: 'mail' });
-  const threadId = (await list('inbox')).find(({ subject }) => subject === 'Long')!.id;
-  const read = async () =>
-    (await ask('readThread', { accountId, threadId })).messages.map(({ text }) => text).toSorted();
+  const { read, texts, idle, changes } = await longConversation(PROVIDERS[1], 25);
   changes.length = 0;
   expect(await read()).toHaveLength(10);
   await idle();
   expect(changes.length).toBeGreaterThan(0);
-  expect(await read()).toEqual(mails.map(({ text }) => text).toSorted());
+  expect((await read()).toSorted()).toEqual(texts.toSorted());
 });
 
 test('the sent mail names whom it went to', async () => {
@@ -563,20 +400,6 @@ test('the sent mail names whom it went to', async () => {
   }
 });
 
-test('more scheduled mails than a page holds can still be listed', async () => {
-  const { ask, draft, list, now } = await mailbox(PROVIDERS[0]);
-  const sendAt = new Date(now() + 60 * MINUTE).toISOString();
-  for (let count = 0; count < 101; count += 1) await ask('send', draft({ sendAt }));
-  expect(await list('scheduled')).toHaveLength(100);
-});
-
-test('a mail that went out is not reported as failed because the copy could not be updated', async () => {
-  const { ask, draft, arrived, backgroundErrors } = await mailbox(PROVIDERS[0]);
-  const diskFull = failOnce(MailLists.prototype, 'changed');
-  expect(await ask('send', draft({}))).toEqual({ queuedId: null });
-  expect([(await arrived('Cups')).length, backgroundErrors]).toEqual([1, [diskFull]]);
-});
-
 test('a service that cannot start closes its store, and the next call starts another', async () => {
   const { host, world, ask } = await mailbox(PROVIDERS[0]);
   const close = vi.spyOn(MailCalendarStore.prototype, 'close');
@@ -588,163 +411,4 @@ test('a service that cannot start closes its store, and the next call starts ano
   await expect(host.service()).rejects.toBe(failure);
   expect(close).toHaveBeenCalledTimes(2);
   expect(await ask('mailAccounts')).toHaveLength(1);
-});
-
-test('a forward takes the original’s files along, whose copies go once it is sent', async () => {
-  for (const setup of PROVIDERS) {
-    const { ask, accountId, draft, list, control, address } = await mailbox(setup);
-    const threadId = (await list('inbox')).find(({ subject }) => subject.includes('price list'))!.id;
-    const { messages } = await ask('readThread', { accountId, threadId });
-    const source = messages.find(({ attachments }) => attachments.length > 0)!;
-    const { paths, missing } = await ask('copyAttachments', { accountId, messageId: source.id });
-    expect([paths.map((file) => path.basename(file)), missing]).toEqual([
-      source.attachments.map(({ name }) => name),
-      [],
-    ]);
-    const forward = draft({
-      mode: 'forward',
-      sourceMessageId: source.id,
-      subject: 'Fwd: Prices',
-      to: to(address),
-      attachmentPaths: paths,
-    });
-    await ask('send', forward);
-    const arrived = (await control.mailbox(setup.provider, address)).find(
-      ({ subject, places }) => subject === 'Fwd: Prices' && places.includes('inbox'),
-    );
-    expect(arrived?.attachments.map(({ name }) => name)).toEqual(source.attachments.map(({ name }) => name));
-    await expect.poll(() => paths.some((file) => existsSync(file))).toBe(false);
-  }
-});
-
-test('an attachment that cannot be sent is named, also when the mail is only scheduled', async () => {
-  const { ask, draft, arrived, list, now } = await mailbox(PROVIDERS[0]);
-  const film = path.join(testFolder({ 'film.mp4': '' }), 'film.mp4');
-  truncateSync(film, 60 * 2 ** 20);
-  for (const sendAt of [null, new Date(now() + 60 * MINUTE).toISOString()]) {
-    for (const [file, message] of [
-      ['/nowhere/terms.pdf', '“terms.pdf” is not there any more.'],
-      [film, expect.stringMatching(/^“film.mp4” is 60.0 MB, and a mail takes files up to \d+.0 MB.$/)],
-    ]) {
-      const letter = draft({ sendAt, attachmentPaths: [file] });
-      await expect(ask('send', letter)).rejects.toMatchObject({ code: 'invalid_request', message });
-    }
-  }
-  expect([await arrived('Cups'), await list('scheduled')]).toEqual([[], []]);
-});
-
-describe('a scheduled mail', () => {
-  async function scheduled() {
-    const box = await mailbox(PROVIDERS[0]);
-    const { queuedId } = await box.ask(
-      'send',
-      box.draft({ sendAt: new Date(box.now() + 60 * MINUTE).toISOString() }),
-    );
-    /** Lets the outbox's timer run out at the mail's time. */
-    const dispatch = async (delay: number) => {
-      box.world.aheadMs = 61 * MINUTE;
-      await box.scheduler.expire(delay);
-      await box.idle();
-    };
-    const states = async () =>
-      (await box.list('scheduled')).map(({ scheduled: one }) => one?.failure ?? one?.state);
-    return { ...box, queuedId, dispatch, states };
-  }
-
-  test('waits for its time, and can be read and cancelled until then', async () => {
-    const { ask, accountId, queuedId, scheduler, idle, arrived, states } = await scheduled();
-    await scheduler.expire(15 * MINUTE);
-    await idle();
-    expect((await ask('readThread', { accountId, threadId: queuedId })).messages).toMatchObject([
-      { text: 'Ready?', to: to(ELIF) },
-    ]);
-    await ask('cancelScheduled', { queuedId });
-    expect([await states(), await arrived('Cups'), scheduler.delays]).toEqual([[], [], [5 * MINUTE]]);
-  });
-
-  test('goes out as soon as the computer wakes, once its network is back', async () => {
-    const { host, world, control, dispatch, states, arrived, notices } = await scheduled();
-    await control.fail({ path: GATEWAY, action: { kind: 'close', when: 'before' } });
-    world.aheadMs = 61 * MINUTE;
-    host.wake();
-    await dispatch(0);
-    expect(await states()).toEqual(['scheduled']);
-    await dispatch(MINUTE);
-    expect([await states(), (await arrived('Cups')).length, notices]).toEqual([[], 1, []]);
-  });
-
-  test('waits for a member who was signed out at its minute', async () => {
-    const { host, world, scheduler, dispatch, arrived, notices } = await scheduled();
-    const service = await host.service();
-    world.aheadMs = 61 * MINUTE;
-    world.isSignedIn = false;
-    await scheduler.expire(15 * MINUTE);
-    await service.idle();
-    host.scopeChanged();
-    expect(await arrived('Cups')).toEqual([]);
-    world.isSignedIn = true;
-    host.scopeChanged();
-    await dispatch(0);
-    expect([(await arrived('Cups')).length, notices]).toEqual([1, []]);
-  });
-
-  test.for([
-    [{ kind: 'refuse', text: 'Mailbox full' }, 'rejected', 0],
-    [{ kind: 'close', when: 'after' }, 'interrupted', 1],
-  ] as const)('that meets %j is reported as %s and never sent again', async ([action, reason, count]) => {
-    const { ask, control, scheduler, dispatch, states, arrived, notices } = await scheduled();
-    await control.fail({ path: GATEWAY, tool: 'gmail_send_email', action });
-    await dispatch(15 * MINUTE);
-    expect([await states(), notices, (await arrived('Cups')).length]).toEqual([
-      [reason],
-      [{ subject: 'Cups', reason }],
-      count,
-    ]);
-    expect(scheduler.delays).toEqual([5 * MINUTE]);
-    // A window that opens later reads them.
-    expect(await ask('failedSends')).toEqual(notices);
-  });
-
-  test.for([
-    ['is not sent again when it is among the sent mail', 'is there', 0, []],
-    ['goes out when another mail with its subject is there', 'is another', 1, []],
-    ['waits for the member when nobody can look there', 'is hidden', 0, ['interrupted']],
-  ] as const)('that is long overdue %s', async ([, found, count, failures]) => {
-    for (const setup of PROVIDERS) {
-      const box = await mailbox(setup);
-      const sendAt = new Date(box.now() + 10 * MINUTE).toISOString();
-      await box.ask('send', box.draft({ sendAt }));
-      const html = found === 'is another' ? '<p>Not yet.</p>' : '<p>Ready?</p>';
-      // As the outbox of a restored backup finds it.
-      await (await box.elsewhere()).ask('send', box.draft({ html }));
-      const before = (await box.arrived('Cups')).length;
-      if (found === 'is hidden') box.world.preferences.set(setup.readTool, 'ask');
-      box.world.aheadMs = 60 * MINUTE;
-      box.host.wake();
-      await box.scheduler.expire(0);
-      await box.idle();
-      const left = (await box.list('scheduled')).map(({ scheduled: one }) => one?.failure ?? one?.state);
-      expect([(await box.arrived('Cups')).length - before, left]).toEqual([count, failures]);
-    }
-  });
-
-  test('that is on its way at a sign-out is reported as interrupted at the next sign-in', async () => {
-    const { host, world, control, scheduler, ask, queuedId, arrived, states, notices } = await scheduled();
-    await control.fail({
-      path: GATEWAY,
-      tool: 'gmail_send_email',
-      action: { kind: 'silence', committed: true },
-    });
-    world.aheadMs = 61 * MINUTE;
-    await scheduler.expire(15 * MINUTE);
-    await expect.poll(() => arrived('Cups'), { timeout: 20_000 }).toHaveLength(1);
-    await expect(ask('cancelScheduled', { queuedId })).rejects.toThrow('This message is already being sent.');
-    world.isSignedIn = false;
-    host.scopeChanged();
-    world.isSignedIn = true;
-    expect([await states(), notices]).toEqual([
-      ['interrupted'],
-      [{ subject: 'Cups', reason: 'interrupted' }],
-    ]);
-  });
 });
