@@ -94,8 +94,8 @@ describe.each(ACTIONS)('$name', (action) => {
   test('happens once when it is allowed once, also after a reload of the page', async () => {
     await askFor();
     await reloadPage();
-    await mara.page.click('button', /^Chats.*1 thing waits for you/);
-    await mara.page.click('button', /^(?:Edit|Run) .*1 thing waits for you/);
+    await mara.page.click('button', /^Chats.*1 thing is waiting for you/);
+    await mara.page.click('button', /^(?:Edit|Run) .*1 thing is waiting for you/);
     expect(await chat.card()).toMatch(action.onCard);
     await decide('Allow once');
     expect(await action.happened()).toBe(true);

@@ -160,7 +160,7 @@ export const ACHIEVEMENT_TEXTS: AchievementCatalogue = {
   ),
   tool_chain: texts(
     'Chain reaction',
-    'Have an agent use three different tools for one message.',
+    'Have an agent use three different tools in answer to one message.',
     'Larger jobs take several steps.',
     'Three tools, one request.',
     'Ask to find a file, read it and write a summary.',
@@ -230,14 +230,14 @@ export const ACHIEVEMENT_TEXTS: AchievementCatalogue = {
   ),
   file_transformation: texts(
     'Reshaped',
-    'Have an agent read a file and write one for one message.',
+    'Have an agent read a file and write another in answer to one message.',
     'Agents turn what you have into what you need.',
     'One file became another.',
     'Ask: “Turn notes.md into an agenda.”',
   ),
   research_report: texts(
     'Findings',
-    'Have an agent search the web and write a file for one message.',
+    'Have an agent search the web and write a file in answer to one message.',
     'Research lasts when it is written down.',
     'Your research is on file.',
     'Ask for a saved comparison of three suppliers.',
@@ -272,14 +272,14 @@ export const ACHIEVEMENT_TEXTS: AchievementCatalogue = {
   ),
   skill_connector_run: texts(
     'Method and means',
-    'Have an agent use a skill and a connector for one message.',
+    'Have an agent use a skill and a connector in answer to one message.',
     'A skill says how, a connector says where.',
     'Skill and connector worked together.',
     'Have your report skill use live figures.',
   ),
   cross_connector_run: texts(
     'Bridge builder',
-    'Have an agent use two connectors for one message.',
+    'Have an agent use two connectors in answer to one message.',
     'Agents carry work between systems.',
     'Two systems, one request.',
     'Ask to match your mail with your customer list.',
@@ -307,7 +307,7 @@ export const ACHIEVEMENT_TEXTS: AchievementCatalogue = {
   ),
   full_agent_stack: texts(
     'Everything at once',
-    'Have an agent use a skill and a connector, read a file and write one for one message.',
+    'Have an agent use a skill and a connector, read a file and write another in answer to one message.',
     'Together these make a whole job.',
     'Your agent did a whole job.',
     'Have a skill update a report with live figures.',

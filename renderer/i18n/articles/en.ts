@@ -16,7 +16,7 @@ Closing the window leaves Ostrel running, so agents go on working. If the connec
 
 1. Open {chats.title} and choose {chats.newChat}.
 2. Say what you need and what a good result looks like.
-3. Attach files, type @ to name a file of the chat’s folder, or type / to choose a skill.
+3. Attach files, type @ to mention a file in the chat’s folder, or type / to choose a skill.
 
 You can write while the agent works: your message waits in the queue. {chats.composer.stop} ends the answer. Chats stay on this computer, and your colleagues do not see them. Only in a task’s chat, the agent’s answers are also saved as comments on the task.`,
   },

@@ -60,7 +60,7 @@ export const browser = {
     submit: 'Sign in',
   },
   faults: {
-    noAddress: 'That is no web address. Type one such as example.com.',
+    noAddress: 'That is not a web address. Type one such as example.com.',
     load: '{address} could not be opened. Check the address and your connection.',
     refused:
       '{address} cannot be opened here: this browser shows only websites, and nothing on this computer.',
@@ -68,7 +68,7 @@ export const browser = {
     unreachable: 'This page could not be loaded',
     tabLimit: 'Too many tabs are open. Close one first.',
     unavailable: 'The browser is not ready yet. Send a message in this chat, then try again.',
-    runEnded: 'Ostrel is no longer waiting. Send it a message to go on.',
+    runEnded: 'Ostrel is no longer waiting. Send it a message to continue.',
     show: 'This tab could not be shown. Close a tab and try again.',
     general: 'The browser could not do that. Try again.',
   },

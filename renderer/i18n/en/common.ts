@@ -16,7 +16,7 @@ export const common = {
   dismiss: 'Dismiss',
   nobody: 'Nobody',
   pair: '{label}: {value}',
-  timeUnread: 'Write a time, such as 14:30.',
+  timeUnread: 'Enter a time, such as 14:30.',
   previousMonth: 'Previous month',
   panelWidth: 'Width of the panel',
   nextMonth: 'Next month',

@@ -27,7 +27,7 @@ export const connectorSetup = {
   tooMany: 'Choose at most {most}.',
   skipped: 'Functions and data sets that cannot be offered: {count}',
   testWith: 'Test with',
-  test: 'Test and go on',
+  test: 'Test and continue',
   tested: 'The test worked. Records read from {name}: {rows}',
   name: 'Name of the connector',
   nameTaken: 'Another connector has this name.',

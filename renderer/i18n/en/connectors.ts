@@ -33,7 +33,7 @@ export const connectors = {
   },
   faults: {
     forbidden: 'Your organization does not allow this any more.',
-    conflict: 'It changed in the meantime. Look again and retry.',
+    conflict: 'It changed in the meantime. Look at it and try again.',
     unknown: 'That did not work. Try again.',
   },
   tools: {
@@ -49,7 +49,7 @@ export const connectors = {
     none: 'No tools found',
     more: 'There are more tools. Search to find them.',
     failed: 'The tools could not be loaded',
-    failedText: 'If it happens again, sign in to the connector anew.',
+    failedText: 'If this keeps happening, sign in to the connector again.',
     notSaved: 'Your choice was not saved.',
   },
   signIn: {
@@ -58,7 +58,7 @@ export const connectors = {
     againTitle: 'Sign in to {name} again',
     againText: 'Your sign-in to {name} has expired. The agent goes on once you have signed in again.',
     waiting: 'Finish the sign-in to {name} in your browser. This closes by itself.',
-    retry: 'There is no working connection yet. Sign in to go on.',
+    retry: 'There is no working connection yet. Sign in to continue.',
     open: 'Sign in',
     check: 'Check again',
     notNow: 'Not now',

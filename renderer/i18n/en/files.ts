@@ -81,7 +81,7 @@ export const files = {
     forget: 'Forget',
     forgotten: 'Forgotten',
     question: 'Forget this?',
-    text: '“{fact}” leaves the project’s memory for everybody.',
+    text: '“{fact}” is removed from the project’s memory for everybody.',
   },
   refusals: {
     notHere: 'This project’s folder isn’t on this computer. Link it from the project’s Files page.',

@@ -9,7 +9,7 @@ export const folders = {
     searching: 'Looking in your synced drives and where your colleagues keep it…',
     found: '“{folder}” was found on this computer.',
     stepsRun: 'Once it is linked, tasks that colleagues give your agent run on this computer by themselves.',
-    notFound: 'It wasn’t found by itself. Choose the folder, or one that contains it.',
+    notFound: 'It wasn’t found automatically. Choose the folder, or one that contains it.',
     notInChosen: 'The folder you chose doesn’t hold this project’s shared folder. It may still be syncing.',
     cloudCopy:
       'If you don’t sync this folder, connect SharePoint or Google Drive in Settings. Ostrel then keeps a copy for you.',

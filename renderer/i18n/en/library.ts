@@ -25,7 +25,7 @@ export const library = {
     one: 'used once',
     other: 'used {count} times',
   },
-  listFailed: 'The library could not be loaded',
+  listFailed: 'The Library could not be loaded',
   empty: 'Make your first template',
   noSkills: 'There are no skills yet',
   makeFirst: 'New template',

@@ -10,7 +10,7 @@ export const people = {
   nobodyFound: 'Nobody else was found.',
   onlyMembers:
     'Only members of {organization} are found. An administrator invites others in Ostrel’s web application.',
-  searchFailed: 'People could not be searched. Check your connection.',
+  searchFailed: 'People could not be looked up. Check your connection.',
   added: '{name} has joined.',
   name: 'Name',
   role: 'Role',

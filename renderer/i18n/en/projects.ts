@@ -58,7 +58,7 @@ export const projects = {
     forgetText: 'What agents have learned in this project is deleted. It cannot be brought back.',
     forgetNow: 'Switch off and delete',
     leaveText: 'You no longer see its tasks, workflows and people.',
-    archiveText: 'Puts the project away for everybody.',
+    archiveText: 'Archives the project for everybody.',
     privateText: 'It holds the work that is yours alone. Choose another project to change it.',
   },
   archive: {

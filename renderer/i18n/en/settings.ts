@@ -63,6 +63,6 @@ export const settings = {
       unsupported: 'Not supported',
     },
   },
-  notSaved: 'The setting could not be kept. It is back to what it was.',
+  notSaved: 'The setting could not be saved. It is back to what it was.',
   failed: 'Your settings could not be loaded',
 } as const;

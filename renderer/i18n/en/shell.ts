@@ -8,7 +8,7 @@ export const shell = {
   home: 'Home',
   pending: 'Pending',
   tasks: 'Tasks',
-  waiting: { one: '{count} thing waits for you', other: '{count} things wait for you' },
+  waiting: { one: '{count} thing is waiting for you', other: '{count} things are waiting for you' },
   notices: 'Notices',
   memberMenu: 'Your account',
   settings: 'Settings',

@@ -12,7 +12,7 @@ export const signIn = {
   submit: 'Sign in',
   or: 'or',
   browser: 'Continue in your browser',
-  browserWaiting: 'Go on in your browser',
+  browserWaiting: 'Continue in your browser',
   browserWaitingText: 'This window continues by itself once you have signed in there.',
   newHere: 'New here?',
   create: 'Create an account',
@@ -64,7 +64,7 @@ export const signIn = {
   signOutFailed:
     'You are signed out on this computer, but Ostrel’s service could not be reached to confirm it.',
   expiredTitle: 'Your sign-in has ended',
-  expiredText: 'Sign in again to go on. Nothing on this computer was lost.',
+  expiredText: 'Sign in again to continue. Nothing on this computer was lost.',
   suspendedTitle: 'This organization is suspended',
   suspendedText: 'Ask an administrator of your organization, or choose another one.',
   unavailableTitle: 'Ostrel cannot be reached',

@@ -12,7 +12,7 @@ export const skills = {
   form: {
     name: 'Name',
     nameNote: 'Lower-case letters, digits and hyphens, such as price-list',
-    nameTaken: 'You already have a skill of this name. Another name is easier to tell apart.',
+    nameTaken: 'You already have a skill with this name. Another name is easier to tell apart.',
     description: 'When should an agent use it?',
     instructions: 'Instructions',
   },

@@ -119,7 +119,7 @@ export const tasks = {
   },
   reviewTitle: 'Review the result',
   reviewText: 'How well does the result do what was asked?',
-  score: 'From 1, not at all, to 5, fully',
+  score: 'From 1 (not at all) to 5 (fully)',
   reviewComment: 'Comment',
   sendReview: 'Send the review',
   changedByOther: 'Somebody else changed this to “{value}”.',

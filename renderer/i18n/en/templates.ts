@@ -57,7 +57,7 @@ export const templates = {
     other: 'Its {count} tasks go with it.',
   },
   done: 'Done',
-  runsThrough: 'Items run through',
+  runsThrough: 'Items pass through',
   endsHere: 'Items are finished here',
   onlyNewItems: 'Changes apply to new items. Those on the board keep their tasks.',
   copyIsEmpty: 'Its board begins empty.',

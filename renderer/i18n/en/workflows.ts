@@ -13,7 +13,7 @@ export const workflows = {
     completed: 'Nothing is completed yet',
     archived: 'The archive is empty',
   },
-  emptyText: 'Workflows that are running show here.',
+  emptyText: 'Running workflows appear here.',
   listFailed: 'The workflows could not be loaded',
   loadFailed: 'The workflow could not be loaded',
   moreFailed: 'The next workflows could not be loaded.',

@@ -36,7 +36,7 @@ Closing the window leaves Ostrel running, so that agent tasks go on. Offline, th
 ## How to
 
 - Give work to an agent: create a task, choose an agent as the one who does it, and write instructions. With review, the result waits under Pending until the reviewer accepts it. The task runs on its owner's computer, while Ostrel is running there.
-- Give an agent a file: attach it in the chat, or type @ to name a file of the chat's folder.
+- Give an agent a file: attach it in the chat, or type @ to mention a file in the chat's folder.
 - Use a skill: type / in the chat and choose it. Agents also find skills by themselves.
 - Add a skill: in the Library, write a new one, import a folder or ZIP file, or search this computer for skills of other tools.
 - Change a skill: open it in the Library, edit a file and publish it. Somebody else's skill has to be copied first.
