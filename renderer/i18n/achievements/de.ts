@@ -104,7 +104,7 @@ export const catalogue: AchievementCatalogue = {
     'Geben Sie einer Aufgabe ein Fälligkeitsdatum.',
     'Ein Datum entscheidet, was zuerst kommt.',
     'Die Aufgabe hat ihren Tag.',
-    'Machen Sie eine Aufgabe am Freitag fällig.',
+    'Setzen Sie die Fälligkeit einer Aufgabe auf Freitag.',
   ),
   task_delegated: texts(
     'Übergeben',

@@ -17,7 +17,7 @@ Wenn Sie das Fenster schließen, läuft Ostrel weiter, und die Agenten arbeiten 
 
 1. Öffnen Sie {chats.title} und wählen Sie {chats.newChat}.
 2. Sagen Sie, was Sie brauchen und wie ein gutes Ergebnis aussieht.
-3. Hängen Sie Dateien an, nennen Sie mit @ eine Datei aus dem Ordner des Chats oder wählen Sie mit / einen Skill.
+3. Hängen Sie Dateien an, erwähnen Sie mit @ eine Datei aus dem Ordner des Chats oder wählen Sie mit / einen Skill.
 
 Sie können schreiben, während der Agent arbeitet: Ihre Nachricht kommt in die Warteschlange. {chats.composer.stop} beendet die Antwort. Chats bleiben auf diesem Computer, Ihr Team sieht sie nicht. Nur im Chat einer Aufgabe werden die Antworten des Agenten auch als Kommentare zur Aufgabe gespeichert.`,
   },

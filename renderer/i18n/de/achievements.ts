@@ -12,7 +12,7 @@ export const achievements: Translation<typeof source> = {
   unlockedOn: 'Freigeschaltet am {day}',
   needs: 'Zuerst: {titles}',
   progress: '{value} von {target}',
-  example: 'Probieren Sie es',
+  example: 'Probieren Sie es aus',
   celebration: 'Erfolg freigeschaltet: {title}',
   show: 'Anzeigen',
   tiers: {

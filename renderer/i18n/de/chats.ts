@@ -5,7 +5,7 @@ export const chats: Translation<typeof source> = {
   durationSeconds: '{seconds} s',
   durationLessThanSecond: 'unter 1 s',
   durationMinutesSeconds: '{minutes} min {seconds} s',
-  tooManyWorkspaceFiles: 'Eine Nachricht kann höchstens 64 Dateien nennen.',
+  tooManyWorkspaceFiles: 'Eine Nachricht kann höchstens 64 Dateien erwähnen.',
   title: 'Chats',
   newChat: 'Neuer Chat',
   untitled: 'Chat ohne Titel',
@@ -120,7 +120,7 @@ export const chats: Translation<typeof source> = {
       'Das scheint ein Passwort oder einen Schlüssel zu enthalten und wurde deshalb nicht gesendet. Nehmen Sie diesen Teil heraus.',
   },
   mention: {
-    button: 'Datei nennen',
+    button: 'Datei erwähnen',
     type: 'Tippen Sie den Namen einer Datei',
     searching: 'Suche läuft',
     none: 'Keine Datei heißt so',
@@ -272,7 +272,7 @@ export const chats: Translation<typeof source> = {
     project: 'Projekt',
     people: 'Personen',
     runner: 'Läuft für',
-    eachMember: 'Jedem Mitglied',
+    eachMember: 'Jedes Mitglied',
     plainly: 'In einfachen Worten:',
     truncated: 'Diese Aktion lässt sich nicht ganz zeigen. Lehnen Sie im Zweifel ab.',
     long: 'Der Inhalt ist länger als sein Feld. Lesen Sie ihn bis zum Ende, bevor Sie zustimmen.',
@@ -308,7 +308,7 @@ export const chats: Translation<typeof source> = {
       missing:
         'Ostrel fragt vor jedem Befehl, weil auf diesem Computer nichts die Befehle von Ihren Zugangsdaten fernhält. Um das zu ändern, installieren Sie das Paket „bubblewrap“, unter Debian und Ubuntu mit „sudo apt install bubblewrap“.',
       forbidden:
-        'Ostrel fragt vor jedem Befehl, weil es auf diesem System die Befehle nicht von Ihren Zugangsdaten fernhalten darf. Um das zu ändern, lassen Sie dem Programm „bwrap“ von der Systemadministration User-Namespaces erlauben.',
+        'Ostrel fragt vor jedem Befehl, weil es auf diesem System die Befehle nicht von Ihren Zugangsdaten fernhalten darf. Um das zu ändern, muss die Systemadministration dem Programm „bwrap“ User-Namespaces erlauben.',
     },
     always: {
       read_scope: '„Immer erlauben“ gilt für das Lesen dieser Orte, in jedem Chat.',
@@ -382,7 +382,7 @@ export const chats: Translation<typeof source> = {
     enlarge: 'Volle Höhe',
     shrink: 'Halbe Höhe',
     open: 'In Chats öffnen',
-    refer: 'Auf etwas hier verweisen',
+    refer: 'Auf etwas in dieser Ansicht verweisen',
   },
   resources: {
     cards: 'die Einträge dieses Boards',

@@ -18,7 +18,7 @@ export const connectorSetup: Translation<typeof source> = {
   },
   header: 'Header für den Schlüssel',
   headerFault: 'Verwenden Sie „api-key“ oder einen Namen, der mit „x-“ beginnt.',
-  read: 'Dienst lesen',
+  read: 'Dienst auslesen',
   dataSets: 'Datenbestände',
   dataText: 'Wählen Sie die Datenbestände, die Agenten lesen dürfen. Ändern können sie darin nichts.',
   noDataSets: 'Dieser Dienst hat keinen Datenbestand, den Agenten lesen könnten.',
@@ -77,12 +77,12 @@ export const connectorSetup: Translation<typeof source> = {
     basic_requires_https:
       'Benutzername und Passwort gehen nur an eine Adresse mit https://. Es wurde nichts gesendet.',
     too_many_tools:
-      'Ein Werkzeug je Datenbestand geht für höchstens 128. Wählen Sie weniger oder die andere Art von Werkzeugen.',
+      'Ein Werkzeug je Datenbestand geht bei höchstens 128 Datenbeständen. Wählen Sie weniger oder die andere Art von Werkzeugen.',
     login_rejected: 'Der Dienst hat diese Zugangsdaten nicht angenommen.',
     not_odata: 'Unter dieser Adresse gibt es keinen OData-Dienst.',
     not_permitted: 'Das kann nur die Administration dieser Organisation.',
     proposal_failed: 'Der Dienst von Ostrel konnte das nicht ausführen. Versuchen Sie es erneut.',
-    setup_expired: 'Diese Einrichtung ist beendet. Lesen Sie den Dienst erneut.',
+    setup_expired: 'Die Zeit für die Einrichtung ist abgelaufen. Lesen Sie den Dienst erneut aus.',
     test_failed:
       'Der Dienst hat im Test keine Datensätze geliefert. Testen Sie mit einem anderen Datenbestand.',
     test_required: 'Testen Sie zuerst einen Datenbestand.',

@@ -101,7 +101,7 @@ export const files: Translation<typeof source> = {
     outside: 'Dieser Eintrag verweist auf einen Ort außerhalb des Projektordners.',
     program: 'Ostrel öffnet keine Apps, Skripte oder Verknüpfungen. Öffnen Sie dafür den Projektordner.',
     notDownloaded:
-      'Diese Datei konnte nicht aus der Cloud geladen werden. Versuchen Sie es gleich noch einmal.',
+      'Diese Datei konnte nicht aus der Cloud heruntergeladen werden. Versuchen Sie es gleich noch einmal.',
     notOpened: 'Dieser Eintrag konnte nicht geöffnet werden.',
     notShown: 'Dieser Eintrag konnte nicht gezeigt werden.',
     pathNotCopied: 'Der Pfad konnte nicht kopiert werden.',

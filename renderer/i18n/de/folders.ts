@@ -19,7 +19,7 @@ export const folders: Translation<typeof source> = {
     notInChosen:
       'Der gewählte Ordner enthält den geteilten Ordner dieses Projekts nicht. Vielleicht wird er noch synchronisiert.',
     cloudCopy:
-      'Wenn Sie diesen Ordner nicht synchronisieren, verbinden Sie SharePoint oder Google Drive in den Einstellungen. Ostrel führt dann eine Kopie für Sie.',
+      'Wenn Sie diesen Ordner nicht synchronisieren, verbinden Sie SharePoint oder Google Drive in den Einstellungen. Ostrel speichert dann eine Kopie für Sie.',
     use: 'Diesen Ordner verwenden',
     choose: 'Ordner wählen\u00A0…',
     done: '„{name}“ ist verknüpft.',
@@ -83,9 +83,9 @@ export const folders: Translation<typeof source> = {
   },
   settings: {
     title: 'Cloud-Kopien',
-    text: 'Ostrel führt eine eigene Kopie der Projektordner, die dieser Computer nicht synchronisiert.',
+    text: 'Ostrel speichert eine eigene Kopie der Projektordner, die dieser Computer nicht synchronisiert.',
     whole: 'Projekte ganz herunterladen',
-    wholeText: 'Bis zu dieser Größe. Dateien größerer Projekte kommen beim Öffnen.',
+    wholeText: 'Bis zu dieser Größe. Dateien größerer Projekte werden beim Öffnen heruntergeladen.',
     never: 'Nie',
     space: 'Platz für alle Kopien',
     spaceText: 'Darüber bleiben die ältesten unveränderten Dateien nur in der Cloud.',

@@ -4,7 +4,7 @@ import type { Translation } from '../message.ts';
 export const people: Translation<typeof source> = {
   title: 'Beteiligte',
   add: 'Personen hinzufügen',
-  as: 'Sie kommen dazu als',
+  as: 'Hinzufügen als',
   search: 'Nach Namen suchen',
   moreFound: {
     one: '{count} weitere Person; tippen Sie einen Namen.',
@@ -37,18 +37,18 @@ export const people: Translation<typeof source> = {
   question: '{action}?',
   private: 'Hier sind nur Sie',
   privateText: 'Dieses Projekt ist privat. Wählen Sie ein anderes, um zu sehen, wer daran arbeitet.',
-  nothingToHandOver: 'Keine Aufgabe, Prüfung oder Automation dieses Projekts hängt an {name}.',
+  nothingToHandOver: 'Keine Aufgabe, Prüfung oder Automation dieses Projekts hängt von {name} ab.',
   nothingOfYours:
-    'Keine Aufgabe, Prüfung oder Automation hängt an Ihnen. Wer im Projekt ist, kann Sie wieder hinzufügen.',
+    'Keine Aufgabe, Prüfung oder Automation hängt von Ihnen ab. Wer im Projekt ist, kann Sie wieder hinzufügen.',
   noSuccessor:
     'Noch kann niemand die Arbeit übernehmen. Fügen Sie erst jemanden hinzu, der an Aufgaben arbeiten darf.',
   everythingTo: {
-    one: '{count} Sache braucht jemand Neues. Übergabe an',
-    other: '{count} Sachen brauchen jemand Neues. Übergabe an',
+    one: '{count} Sache muss übergeben werden. Sie geht an',
+    other: '{count} Sachen müssen übergeben werden. Sie gehen an',
   },
   counts: 'Offen: {open}. Abgeschlossen: {finished}.',
-  creditPasses: 'Abgeschlossene Arbeit nennt danach die neue Person, nicht {name}.',
-  yourCreditPasses: 'Abgeschlossene Arbeit nennt danach die neue Person, nicht Sie.',
+  creditPasses: 'Bei abgeschlossener Arbeit steht danach die neue Person, nicht {name}.',
+  yourCreditPasses: 'Bei abgeschlossener Arbeit steht danach die neue Person, nicht Sie.',
   successor: 'Wer übernimmt',
   successorFor: 'Wer „{title}“ übernimmt',
   automation: 'Automation',

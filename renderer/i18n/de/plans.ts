@@ -3,7 +3,7 @@ import type { Translation } from '../message.ts';
 
 export const plans: Translation<typeof source> = {
   title: 'KI-Abos',
-  text: 'Nutzen Sie Ihr eigenes Abo für Chats und Aufgaben. Ostrel lädt das Programm des Anbieters, und Sie melden sich dort an. Die Anmeldung bleibt auf diesem Computer und wird für niemanden sonst verwendet.',
+  text: 'Nutzen Sie Ihr eigenes Abo für Chats und Aufgaben. Ostrel lädt das Programm des Anbieters herunter, und Sie melden sich dort an. Die Anmeldung bleibt auf diesem Computer und wird für niemanden sonst verwendet.',
   brief: 'Eigenes Abo nutzen',
   briefText:
     'Chats und Aufgaben können über Ihr eigenes Abo laufen. Sie können das auch später in den Einstellungen einrichten.',
@@ -20,7 +20,7 @@ export const plans: Translation<typeof source> = {
     unsupported: 'Dieses Abo lässt sich auf diesem Computer nicht nutzen.',
     missing: 'Braucht einen Download von {size}.',
     paused: 'Der Download ist pausiert.',
-    downloading: 'Das Programm wird geladen.',
+    downloading: 'Das Programm wird heruntergeladen.',
     installing: 'Das Programm wird geprüft und installiert.',
     signedOut: 'Installiert. Melden Sie sich an, um Ihr Abo zu nutzen.',
     signingIn: 'Schließen Sie die Anmeldung im Browser ab.',
@@ -53,11 +53,11 @@ export const plans: Translation<typeof source> = {
   },
   failures: {
     download:
-      'Der Download ist abgebrochen. Prüfen Sie die Verbindung und laden Sie erneut; es geht an derselben Stelle weiter.',
-    integrity: 'Die Datei ist nicht die erwartete und wird nicht verwendet. Laden Sie sie erneut.',
+      'Der Download ist abgebrochen. Prüfen Sie die Verbindung und laden Sie erneut herunter; es geht an derselben Stelle weiter.',
+    integrity: 'Die Datei ist nicht die erwartete und wird nicht verwendet. Laden Sie sie erneut herunter.',
     signature:
-      'Die Signatur des Anbieters ließ sich nicht bestätigen, daher wurde das Programm gelöscht. Laden Sie es erneut.',
-    'disk-space': 'Es ist nicht genug Speicherplatz frei. Schaffen Sie Platz und laden Sie erneut.',
+      'Die Signatur des Anbieters ließ sich nicht bestätigen, daher wurde das Programm gelöscht. Laden Sie es erneut herunter.',
+    'disk-space': 'Es ist nicht genug Speicherplatz frei. Schaffen Sie Platz und laden Sie erneut herunter.',
     timeout: 'Die Anmeldung wurde nicht rechtzeitig abgeschlossen. Melden Sie sich erneut an.',
     failed: 'Die Anmeldung hat nicht geklappt. Versuchen Sie es erneut.',
     'shell-missing': 'Dieses Abo braucht Git für Windows. Installieren Sie es und melden Sie sich erneut an.',
@@ -84,7 +84,7 @@ export const plans: Translation<typeof source> = {
   run: {
     limit: 'Das Nutzungslimit Ihres Abos ist erreicht. Versuchen Sie es erneut, sobald es zurückgesetzt ist.',
     signedOut: 'Melden Sie sich unter Einstellungen › KI-Abos erneut bei Ihrem Abo an.',
-    toolMissing: 'Laden Sie das Programm Ihres Abos unter Einstellungen › KI-Abos erneut.',
+    toolMissing: 'Laden Sie das Programm Ihres Abos unter Einstellungen › KI-Abos erneut herunter.',
     shellMissing: 'Dieses Abo braucht Git für Windows. Installieren Sie es und versuchen Sie es erneut.',
     unavailable: 'Der Anbieter Ihres Abos ist vorübergehend nicht verfügbar. Versuchen Sie es erneut.',
     stalled:

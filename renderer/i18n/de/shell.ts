@@ -11,7 +11,7 @@ export const shell: Translation<typeof source> = {
   home: 'Startseite',
   pending: 'Wartet auf Sie',
   tasks: 'Aufgaben',
-  waiting: { one: '{count} Sache wartet auf Sie', other: '{count} Sachen warten auf Sie' },
+  waiting: { one: 'Wartet auf Sie: {count}', other: 'Wartet auf Sie: {count}' },
   notices: 'Hinweise',
   memberMenu: 'Ihr Konto',
   settings: 'Einstellungen',
@@ -34,9 +34,9 @@ export const shell: Translation<typeof source> = {
     other: '{count} Einträge sind nicht lesbar und fehlen hier. Die anderen sind vollständig.',
   },
   unreadableAutomations: {
-    one: '{count} Ihrer Automationen ist nicht lesbar. Braucht sie Ihre Freigabe, fragt hier nichts danach.',
+    one: '{count} Ihrer Automationen ist nicht lesbar. Braucht sie Ihre Freigabe, sehen Sie das hier nicht.',
     other:
-      '{count} Ihrer Automationen sind nicht lesbar. Brauchen sie Ihre Freigabe, fragt hier nichts danach.',
+      '{count} Ihrer Automationen sind nicht lesbar. Brauchen sie Ihre Freigabe, sehen Sie das hier nicht.',
   },
   refresh: 'Aktualisieren',
   refreshed: 'Alles ist auf dem neuesten Stand.',

@@ -26,7 +26,7 @@ export const steps: Translation<typeof source> = {
   create_new_skill: { running: 'Schreibt einen Skill', done: 'Skill geschrieben' },
   load_connectors: { running: 'Bereitet Konnektoren vor', done: 'Konnektoren vorbereitet' },
   show_ui: { running: 'Zeigt es im Chat', done: 'Im Chat gezeigt' },
-  task_status: { running: 'Sieht nach einem Helfer', done: 'Nach einem Helfer gesehen' },
+  task_status: { running: 'Sieht nach einem Hilfsagenten', done: 'Nach einem Hilfsagenten gesehen' },
   check_office_environment: { running: 'Prüft die Office-Werkzeuge', done: 'Office-Werkzeuge geprüft' },
   skills: {
     validate: { running: 'Prüft einen Skill', done: 'Skill geprüft' },

@@ -114,7 +114,7 @@ export const tasks: Translation<typeof source> = {
     questionText: 'Die Arbeit geht weiter, sobald Sie geantwortet haben.',
     waitsFor: 'Wartet auf {name}',
     working: 'Ostrel arbeitet daran',
-    failed: 'Der Agent kam nicht zum Ende',
+    failed: 'Der Agent ist nicht fertig geworden',
     failedText: 'Was er bisher getan hat, bleibt erhalten.',
     gaveUp: 'Er hat es mehrmals versucht und dann aufgehört.',
     waiting: 'Wartet auf etwas außerhalb von Ostrel',

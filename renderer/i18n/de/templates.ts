@@ -105,7 +105,7 @@ export const templates: Translation<typeof source> = {
   dueAfter: 'Tage nach dem Start',
   afterStart: 'nach dem Start',
   dayKinds: { business: 'Arbeitstage', calendar: 'Kalendertage' },
-  days: 'Nach Tagen',
+  days: 'Nach wie vielen Tagen',
   dueIn: {
     sameDay: 'Am Tag des Starts',
     business: { one: '{count} Arbeitstag nach dem Start', other: '{count} Arbeitstage nach dem Start' },

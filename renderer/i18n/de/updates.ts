@@ -6,22 +6,22 @@ export const updates: Translation<typeof source> = {
   progress: 'Fortschritt des Updates',
   steps: {
     looking: 'Die neuere Version wird gesucht.',
-    fetching: 'Die neuere Version wird geladen. Ihre Arbeit ist sicher.',
+    fetching: 'Die neuere Version wird heruntergeladen. Ihre Arbeit ist sicher.',
     ready: 'Die neuere Version ist da. Die Installation dauert einen Moment, dann startet Ostrel neu.',
     installing: 'Die neuere Version wird installiert. Ostrel startet von selbst neu.',
     stuck:
-      'Die neuere Version konnte nicht geladen werden. Versuchen Sie es erneut oder laden Sie sie im Browser.',
+      'Die neuere Version konnte nicht heruntergeladen werden. Versuchen Sie es erneut oder laden Sie sie im Browser herunter.',
   },
   install: 'Installieren und neu starten',
-  fetchYourself: 'Im Browser laden',
+  fetchYourself: 'Im Browser herunterladen',
   look: 'Nach Updates suchen',
-  downloading: 'Update wird geladen\u00A0…',
+  downloading: 'Update wird heruntergeladen\u00A0…',
   newest: 'Sie haben die neueste Version.',
   ready: 'Eine neuere Version ist bereit.',
   faults: {
     install: 'Das Update konnte nicht installiert werden. Versuchen Sie es erneut.',
     installer: 'Ihr Browser ließ sich nicht öffnen. Versuchen Sie es erneut.',
     look: 'Ostrel konnte nicht nach Updates suchen.',
-    download: 'Die neuere Version konnte nicht geladen werden.',
+    download: 'Die neuere Version konnte nicht heruntergeladen werden.',
   },
 };

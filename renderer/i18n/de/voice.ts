@@ -24,7 +24,7 @@ export const voice: Translation<typeof source> = {
     name: 'Spracherkennungsmodell',
     missing: 'Das Spracherkennungsmodell ist noch nicht auf diesem Computer. Der Download umfasst {size}.',
     states: {
-      downloading: 'Das Spracherkennungsmodell wird geladen.',
+      downloading: 'Das Spracherkennungsmodell wird heruntergeladen.',
       verifying: 'Der Download wird geprüft.',
       loading: 'Das Spracherkennungsmodell wird ausprobiert.',
       paused: 'Der Download des Spracherkennungsmodells ist pausiert.',
@@ -32,12 +32,12 @@ export const voice: Translation<typeof source> = {
     },
     failures: {
       download:
-        'Das Spracherkennungsmodell konnte nicht geladen werden. Prüfen Sie die Verbindung und versuchen Sie es erneut.',
+        'Das Spracherkennungsmodell konnte nicht heruntergeladen werden. Prüfen Sie die Verbindung und versuchen Sie es erneut.',
       integrity: 'Der Download war beschädigt und wird nicht verwendet. Versuchen Sie es erneut.',
       'disk-space':
         'Für das Spracherkennungsmodell fehlt Speicherplatz. Schaffen Sie Platz und versuchen Sie es erneut.',
       unconfigured: 'Diese Version von Ostrel hat keine Quelle für das Spracherkennungsmodell.',
-      runtime: 'Das Spracherkennungsmodell ist da, aber die Spracherkennung konnte es nicht öffnen.',
+      runtime: 'Das Spracherkennungsmodell ist da, aber die Spracherkennung konnte es nicht laden.',
     },
     unknown: 'Der Zustand des Spracherkennungsmodells konnte nicht gelesen werden.',
     download: 'Herunterladen',
@@ -46,7 +46,7 @@ export const voice: Translation<typeof source> = {
     remove: 'Entfernen',
     removeTitle: 'Spracherkennungsmodell entfernen?',
     removeText:
-      'Bis es wieder geladen ist, lässt sich nichts diktieren oder transkribieren. Ostrel lädt es beim nächsten Start von selbst.',
+      'Bis es wieder heruntergeladen ist, lässt sich nichts diktieren oder transkribieren. Ostrel macht das beim nächsten Start von selbst.',
     notRemoved:
       'Das Spracherkennungsmodell konnte nicht entfernt werden. Falls eine Transkription läuft, versuchen Sie es danach erneut.',
   },
