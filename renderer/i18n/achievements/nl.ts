@@ -143,7 +143,7 @@ export const catalogue: AchievementCatalogue = {
   ),
   tool_chain: texts(
     'Kettingreactie',
-    'Laat een agent voor één bericht drie verschillende tools gebruiken.',
+    'Laat een agent naar aanleiding van één bericht drie verschillende tools gebruiken.',
     'Groter werk kost meerdere stappen.',
     'Drie tools, één verzoek.',
     'Laat een bestand zoeken, lezen en samenvatten.',
@@ -213,14 +213,14 @@ export const catalogue: AchievementCatalogue = {
   ),
   file_transformation: texts(
     'Omgevormd',
-    'Laat een agent voor één bericht een bestand lezen en er een schrijven.',
+    'Laat een agent naar aanleiding van één bericht een bestand lezen en er een schrijven.',
     'Agents maken van wat je hebt wat je nodig hebt.',
     'Het ene bestand is het andere geworden.',
     'Vraag: ‘Maak van notes.md een agenda.’',
   ),
   research_report: texts(
     'Bevindingen',
-    'Laat een agent voor één bericht op het web zoeken en een bestand schrijven.',
+    'Laat een agent naar aanleiding van één bericht op het web zoeken en een bestand schrijven.',
     'Onderzoek blijft bewaard als het is opgeschreven.',
     'Je onderzoek is opgeslagen.',
     'Laat een vergelijking van drie leveranciers opslaan.',
@@ -255,14 +255,14 @@ export const catalogue: AchievementCatalogue = {
   ),
   skill_connector_run: texts(
     'Methode en middel',
-    'Laat een agent voor één bericht een vaardigheid en een connector gebruiken.',
+    'Laat een agent naar aanleiding van één bericht een vaardigheid en een connector gebruiken.',
     'Een vaardigheid zegt hoe, een connector zegt waar.',
     'Vaardigheid en connector hebben samengewerkt.',
     'Laat je rapportvaardigheid actuele cijfers gebruiken.',
   ),
   cross_connector_run: texts(
     'Bruggenbouwer',
-    'Laat een agent voor één bericht twee connectoren gebruiken.',
+    'Laat een agent naar aanleiding van één bericht twee connectoren gebruiken.',
     'Agents brengen werk van systeem naar systeem.',
     'Twee systemen, één verzoek.',
     'Laat je mail vergelijken met de klantenlijst.',
@@ -290,7 +290,7 @@ export const catalogue: AchievementCatalogue = {
   ),
   full_agent_stack: texts(
     'Alles tegelijk',
-    'Laat een agent voor één bericht een vaardigheid en een connector gebruiken, een bestand lezen en er een schrijven.',
+    'Laat een agent naar aanleiding van één bericht een vaardigheid en een connector gebruiken, een bestand lezen en er een schrijven.',
     'Samen is dat een hele klus.',
     'Je agent heeft een hele klus gedaan.',
     'Laat een vaardigheid een rapport bijwerken met actuele cijfers.',

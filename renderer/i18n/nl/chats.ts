@@ -223,7 +223,7 @@ export const chats: Translation<typeof source> = {
       'De map van dit project staat niet op deze computer. Koppel hem op de pagina Bestanden van het project.',
     folderGone:
       'De map van deze chat is niet te vinden. Zet hem terug op zijn plek of werk in een andere map.',
-    wholeDrive: 'Een hele schijf kan niet worden gekozen. Kies een map erop.',
+    wholeDrive: 'Je kunt geen hele schijf kiezen. Kies een map op die schijf.',
     stopFailed: 'De agent kon niet worden gestopt. Probeer het opnieuw.',
     changed: 'Dit is intussen veranderd. Kijk even en probeer het opnieuw.',
     gone: 'Dit bestaat niet meer.',
@@ -303,8 +303,9 @@ export const chats: Translation<typeof source> = {
     always: {
       read_scope: '‘Altijd toestaan’ geldt voor het lezen van deze plekken, in elke chat.',
       exact_action: '‘Altijd toestaan’ geldt voor precies deze actie, in elke chat.',
-      command: '‘Altijd toestaan’ geldt voor elke ‘{command}’-opdracht, wat die ook raakt, in elke chat.',
-      commands: '‘Altijd toestaan’ geldt voor deze opdrachten, wat ze ook raken, in elke chat: {commands}.',
+      command: '‘Altijd toestaan’ geldt voor elke ‘{command}’-opdracht, ongeacht wat die doet, in elke chat.',
+      commands:
+        '‘Altijd toestaan’ geldt voor deze opdrachten, ongeacht wat ze doen, in elke chat: {commands}.',
       everyCommand: '‘Altijd toestaan’ geldt voor alle opdrachten, ook destructieve, in elke chat.',
       file_read:
         '‘Altijd toestaan’ geldt voor het lezen van elk bestand waarvoor anders toestemming wordt gevraagd, in elke chat.',
@@ -356,7 +357,8 @@ export const chats: Translation<typeof source> = {
     agentPermissionsText: 'Alles wat je altijd of voor een chat hebt toegestaan',
     reset: 'Toestemmingen intrekken',
     resetTitle: 'De toestemmingen van de agents intrekken?',
-    resetText: 'Agents vragen dan weer om alles wat je altijd of voor een chat hebt toegestaan.',
+    resetText:
+      'Agents vragen dan weer toestemming voor alles wat je altijd of voor een chat hebt toegestaan.',
     resetAction: 'Intrekken',
     resetDone: 'Agents vragen het voortaan weer.',
   },
@@ -364,7 +366,7 @@ export const chats: Translation<typeof source> = {
     worksInPrivate: 'De map van dit project staat niet op deze computer, dus deze chat werkt in je privémap.',
     inPrivate: 'Vragen in mijn privémap',
     item: 'Erover chatten',
-    ask: 'Vraag over wat je ziet',
+    ask: 'Vraag iets over wat je ziet',
     label: 'Chat',
     show: 'Chat tonen',
     enlarge: 'Volle hoogte',
@@ -377,6 +379,6 @@ export const chats: Translation<typeof source> = {
     members: 'de mensen van dit item',
     comments: 'de reacties bij deze taak',
     days: 'de getoonde dagen',
-    about: 'Vraag over ‘{title}’',
+    about: 'Vraag iets over ‘{title}’',
   },
 };

@@ -19,7 +19,7 @@ export const common: Translation<typeof source> = {
   dismiss: 'Verbergen',
   nobody: 'Niemand',
   pair: '{label}: {value}',
-  timeUnread: 'Schrijf een tijd, zoals 14:30.',
+  timeUnread: 'Vul een tijd in, zoals 14:30.',
   previousMonth: 'Vorige maand',
   panelWidth: 'Breedte van het paneel',
   nextMonth: 'Volgende maand',

@@ -65,7 +65,7 @@ export const mail: Translation<typeof source> = {
   attachments: 'Bijlagen',
   download: '{name} downloaden',
   downloaded: '{name} staat in je map Downloads.',
-  notDownloadable: '{name} kan hier niet worden gedownload. Het is misschien groter dan 25 MB.',
+  notDownloadable: '{name} kan hier niet worden gedownload. Het bestand is misschien groter dan 25 MB.',
   reveal: 'Tonen in map',
   modes: {
     new: 'Nieuwe mail',
@@ -133,7 +133,7 @@ export const mail: Translation<typeof source> = {
     blocked: 'Niet verzonden: verzenden is geblokkeerd in je connectorinstellingen.',
     unsupported: 'Niet verzonden: deze connector kan geen mail verzenden.',
     rejected: 'Niet verzonden: de mail is geweigerd of een bijlage was onleesbaar.',
-    interrupted: 'Het bericht is misschien verzonden. Kijk in Verzonden voordat je het opnieuw verstuurt.',
+    interrupted: 'Het bericht is misschien verzonden. Kijk in Verzonden voordat je het opnieuw verzendt.',
   },
   faults: {
     offline: 'Er was geen verbinding. Probeer het opnieuw als je weer online bent.',

@@ -128,7 +128,7 @@ export const tasks: Translation<typeof source> = {
   },
   reviewTitle: 'Resultaat beoordelen',
   reviewText: 'Hoe goed doet het resultaat wat er gevraagd was?',
-  score: 'Van 1, helemaal niet, tot 5, helemaal',
+  score: 'Van 1 (helemaal niet) tot 5 (helemaal)',
   reviewComment: 'Opmerking',
   sendReview: 'Beoordeling versturen',
   changedByOther: 'Iemand anders heeft dit gewijzigd in ‘{value}’.',
