@@ -79,7 +79,7 @@ export const fr: NativeTexts = {
       waitingForMicrophone: 'En attente du microphone…',
       microphoneOnly: 'Seul votre microphone est enregistré.',
       computerAudioOnly: 'Seul le son de l’ordinateur est enregistré.',
-      moreGuests: '%count% autres',
+      moreGuests: '%count% de plus',
     },
   },
 };

@@ -88,9 +88,9 @@ export const catalogue: AchievementCatalogue = {
   first_model_change: texts(
     'Deuxième avis',
     'Poursuivez une discussion avec un autre modèle d’IA.',
-    'Les modèles diffèrent en vitesse et en profondeur.',
+    'Les modèles d’IA diffèrent en vitesse et en profondeur.',
     'Vous avez essayé un autre modèle d’IA.',
-    'Choisissez un autre modèle et redemandez.',
+    'Choisissez un autre modèle et reposez la question.',
   ),
   workspace_ready: texts(
     'Un lieu de travail',

@@ -47,7 +47,7 @@ Si la {projects.settings.memory} est activée sous {projects.settings.title}, le
     text: `Un workflow est un processus qui se répète, comme l’accueil d’un fournisseur. Chaque fournisseur est un élément qui en parcourt les étapes, et chaque étape a ses tâches.
 
 - {navigation.map} montre tous les workflows du projet, avec le nombre d’éléments par étape.
-- {navigation.monitor} montre un workflow sous forme de tableau. Ouvrez une carte pour voir ses tâches, ou choisissez {boards.moveTo} dans son menu.
+- {navigation.monitor} montre un workflow sous forme de tableau. Ouvrez un élément pour voir ses tâches, ou choisissez {boards.moveTo} dans son menu.
 - {workflows.title} liste ce qui est en cours et son avancement.
 
 La ligne en bas ouvre une discussion sur ce que vous voyez. Un élément a aussi la sienne : ouvrez-le et choisissez {chats.area.item}.`,

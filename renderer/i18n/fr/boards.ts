@@ -22,7 +22,7 @@ export const boards: Translation<typeof source> = {
   moving: 'Déplacement',
   moveFailed: '« {title} » n’a pas été déplacé. {reason}',
   finished: 'Terminé',
-  cardsFailed: 'Ces cartes n’ont pas pu être chargées.',
+  cardsFailed: 'Ces éléments n’ont pas pu être chargés.',
   boardFailed: 'Le tableau n’a pas pu être chargé',
   boardsFailed: 'Les tableaux n’ont pas pu être chargés',
   itemFailed: 'Cet élément n’a pas pu être chargé',

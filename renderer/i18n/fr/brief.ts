@@ -12,7 +12,7 @@ export const brief: Translation<typeof source> = {
   hello: 'Bienvenue dans Ostrel',
   helloText: 'Planifiez le travail avec vos collègues et confiez-en des parties à des agents.',
   look: 'À votre goût',
-  lookText: 'Chaque palette a son propre paysage. Tout se change plus tard dans les réglages.',
+  lookText: 'Chaque palette a son propre paysage. Vous pourrez tout changer plus tard dans les réglages.',
   day: 'Votre journée en un coup d’œil',
   dayText: 'L’accueil montre vos réunions et vos échéances. Ce qui vous attend est marqué en jaune.',
   map: 'La carte d’un projet',

@@ -8,7 +8,7 @@ export const connectorSetup: Translation<typeof source> = {
   serviceText:
     'Cet ordinateur lit ce que propose le service. Les identifiants servent à cela et à un test, et ne sont pas enregistrés.',
   address: 'Adresse du service',
-  loginKind: 'Type de connexion',
+  loginKind: 'Type d’identifiants',
   kinds: {
     windows: 'Compte Windows',
     basic: 'Nom d’utilisateur et mot de passe',

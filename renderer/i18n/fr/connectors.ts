@@ -61,7 +61,7 @@ export const connectors: Translation<typeof source> = {
     title: 'Connecter {name}',
     text: 'Un agent veut utiliser {name} avec votre compte. Il attend votre connexion.',
     againTitle: 'Reconnectez-vous à {name}',
-    againText: 'Votre connexion à {name} a expiré. L’agent reprendra dès que vous serez reconnecté.',
+    againText: 'Votre connexion à {name} a expiré. L’agent reprendra après votre reconnexion.',
     waiting: 'Terminez la connexion à {name} dans votre navigateur. Cette fenêtre se fermera d’elle-même.',
     retry: 'Aucune connexion ne fonctionne encore. Connectez-vous dans le navigateur pour continuer.',
     open: 'Se connecter',

@@ -12,7 +12,7 @@ export const folders: Translation<typeof source> = {
     searching: 'Recherche dans vos dossiers synchronisés et là où vos collègues le rangent…',
     found: '« {folder} » a été trouvé sur cet ordinateur.',
     stepsRun:
-      'Une fois lié, les tâches que des collègues confient à votre agent s’exécutent d’elles-mêmes sur cet ordinateur.',
+      'Une fois le dossier lié, les tâches que des collègues confient à votre agent s’exécutent d’elles-mêmes sur cet ordinateur.',
     notFound: 'Il n’a pas été trouvé automatiquement. Choisissez le dossier, ou un dossier qui le contient.',
     notInChosen:
       'Le dossier choisi ne contient pas le dossier partagé de ce projet. Sa synchronisation est peut-être en cours.',
@@ -68,7 +68,7 @@ export const folders: Translation<typeof source> = {
     },
     notSent: {
       title: 'Supprimés seulement sur cet ordinateur',
-      text: 'Ils sont toujours dans le cloud. Supprimez-les là-bas pour les retirer à tous.',
+      text: 'Ils sont toujours dans le cloud. Si vous les supprimez là-bas, ils disparaissent pour tout le monde.',
     },
     noNewFolders:
       'Ostrel ne peut pas créer de dossiers dans Google Drive. Les fichiers d’un nouveau dossier, mémoire du projet comprise, restent sur cet ordinateur tant que ce dossier n’y existe pas.',

@@ -8,6 +8,6 @@ export const learning: Translation<typeof source> = {
   ask: 'Demander au guide',
   empty: 'Le guide explique Ostrel. Il ne peut ni voir ni modifier votre travail.',
   restart: 'Recommencer',
-  unreachable: 'Le guide est injoignable. Vérifiez votre connexion et redemandez.',
-  failed: 'Le guide n’a pas pu répondre. Redemandez dans un instant.',
+  unreachable: 'Le guide est injoignable. Vérifiez votre connexion et reposez la question.',
+  failed: 'Le guide n’a pas pu répondre. Reposez la question dans un instant.',
 };

@@ -18,10 +18,10 @@ export const library: Translation<typeof source> = {
   create: 'Créer',
   origins: {
     own: 'À vous',
-    copied: 'À vous, partagé par {name}',
+    copied: 'À vous, grâce à {name}',
     standard: 'Standard',
-    built_in: 'Intégré',
-    shared: 'Partagé par {name}',
+    built_in: 'D’origine',
+    shared: 'Partage par {name}',
   },
   originAndUse: '{origin}, {use}',
   used: {
@@ -41,8 +41,8 @@ export const library: Translation<typeof source> = {
   decision: 'Que faire',
   decisions: {
     keep_both: 'Garder les deux',
-    replace: 'Remplacer le mien',
-    use_existing: 'Garder le mien',
+    replace: 'Remplacer ma version',
+    use_existing: 'Garder ma version',
   },
   ownVersion: 'Votre version',
   share: 'Partager',

@@ -91,7 +91,7 @@ export const mail: Translation<typeof source> = {
   notLater: 'Retirer l’heure',
   schedule: 'Programmer',
   sendAt: 'Envoyer le',
-  sendAtNote: 'Ostrel doit alors être ouvert, sinon l’envoi se fera au prochain démarrage.',
+  sendAtNote: 'Si Ostrel est fermé à cette heure-là, l’e-mail partira à la prochaine ouverture.',
   saveDraft: 'Enregistrer dans les brouillons',
   draftSaved: 'Enregistré dans les brouillons.',
   continue: 'Reprendre la rédaction',

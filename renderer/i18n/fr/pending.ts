@@ -10,7 +10,7 @@ export const pending: Translation<typeof source> = {
     turns: 'À votre tour',
     shares: 'Partagé avec vous',
   },
-  empty: 'Rien ne vous attend',
+  empty: 'Rien à traiter',
   emptyText: 'Les questions, évaluations et approbations arrivent ici.',
   allTasks: 'Voir toutes les tâches',
   showEach: 'Tout afficher',

@@ -16,7 +16,7 @@ export const signIn: Translation<typeof source> = {
   or: 'ou',
   browser: 'Continuer dans le navigateur',
   browserWaiting: 'Continuez dans votre navigateur',
-  browserWaitingText: 'Cette fenêtre reprend toute seule dès que vous y êtes connecté.',
+  browserWaitingText: 'Une fois la connexion terminée, cette fenêtre reprend toute seule.',
   newHere: 'Première visite ?',
   create: 'Créer un compte',
   invitation: 'Utiliser une invitation',

@@ -59,8 +59,7 @@ export const skills: Translation<typeof source> = {
       'Ce fichier ZIP est endommagé ou dans un format non importable. Décompressez-le et choisissez le dossier.',
     zipName:
       'Donnez au fichier ZIP le nom de la compétence : minuscules, chiffres et traits d’union simples, 64 caractères au plus, terminé par .zip.',
-    linkedFolder:
-      'Ce dossier ou fichier ZIP se trouve derrière un lien. Choisissez-le à son emplacement réel.',
+    linkedFolder: 'Ce dossier ou fichier ZIP a été choisi via un lien. Choisissez-le à son emplacement réel.',
     readFailed: 'Les fichiers de la compétence sont incomplets ou ont changé pendant la lecture. Réessayez.',
     invalid: 'Ce n’est pas un paquet de compétence valide.',
     selection: 'Choisissez un fichier .zip ou un dossier de compétence.',

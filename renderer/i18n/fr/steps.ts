@@ -11,7 +11,7 @@ export const steps: Translation<typeof source> = {
   webfetch: { running: 'Lecture d’une page web', done: 'Page web lue' },
   websearch: { running: 'Recherche sur le web', done: 'Cherché sur le web' },
   todowrite: { running: 'Mise à jour des choses à faire', done: 'Choses à faire mises à jour' },
-  question: { running: 'Vous demande', done: 'Vous a demandé' },
+  question: { running: 'Vous pose une question', done: 'Vous a posé une question' },
   search_capabilities: { running: 'Recherche d’outils', done: 'Outils cherchés' },
   load_capabilities: { running: 'Préparation des outils', done: 'Outils préparés' },
   execute_code: { running: 'Exécution de code', done: 'Code exécuté' },

@@ -121,7 +121,7 @@ export const tasks: Translation<typeof source> = {
     looksAgain: 'Ostrel vérifie de nouveau : {time}',
     startsAt: 'Commence d’elle-même : {time}',
     noAgents: 'Les agents ne sont pas encore configurés',
-    noAgentsText: 'La tâche attend ici qu’ils le soient.',
+    noAgentsText: 'La tâche reste ici en attendant.',
     done: 'Terminée',
     reviewed: 'Évaluée par {name} : {score} sur 5',
     skipped: 'Ignorée',

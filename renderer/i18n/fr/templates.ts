@@ -63,7 +63,7 @@ export const templates: Translation<typeof source> = {
   runsThrough: 'Les éléments passent',
   endsHere: 'Les éléments finissent ici',
   onlyNewItems: 'Les changements valent pour les nouveaux éléments. Ceux du tableau gardent leurs tâches.',
-  copyIsEmpty: 'Son tableau commence vide.',
+  copyIsEmpty: 'Au départ, son tableau est vide.',
   stagesInUse:
     'Des éléments sont déjà dans ces étapes. Pour modifier les étapes, faites votre propre copie. Une copie commence avec un tableau vide.',
   useStages: 'Utiliser des étapes',
@@ -87,7 +87,7 @@ export const templates: Translation<typeof source> = {
     list: 'Liste',
   },
   required: 'Obligatoire',
-  onCard: 'Sur la carte',
+  onCard: 'Dans le tableau',
   identity: 'Différent pour chaque élément',
   mayUse: 'Peut utiliser',
   addResource: 'Ajouter une compétence ou un connecteur',
