@@ -241,14 +241,14 @@ export const catalogue: AchievementCatalogue = {
   ),
   workflow_parallel: texts(
     'En paralelo',
-    'Haz que una tarea de una plantilla lleve a dos.',
+    'En una plantilla, haz que a una tarea le sigan otras dos.',
     'Las tareas independientes no tienen que esperarse.',
     'Tus tareas avanzan en paralelo.',
     'Inicia texto y diseño tras el encargo.',
   ),
   workflow_join: texts(
     'Todos juntos',
-    'Haz que una tarea de una plantilla espere a dos.',
+    'En una plantilla, haz que una tarea espere a otras dos.',
     'Una unión espera hasta que todo está listo.',
     'Tus ramas vuelven a unirse.',
     'Publica cuando texto y diseño estén listos.',

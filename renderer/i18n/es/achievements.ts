@@ -5,7 +5,7 @@ export const achievements: Translation<typeof source> = {
   title: 'Logros',
   summary: '{unlocked} de {count} conseguidos, {points} puntos',
   filter: 'Mostrar',
-  filters: { all: 'Todos', unlocked: 'Conseguidos', locked: 'Pendientes' },
+  filters: { all: 'Todos', unlocked: 'Conseguidos', locked: 'Por conseguir' },
   none: { unlocked: 'Aún no has conseguido ninguno', locked: 'Los has conseguido todos' },
   failed: 'No se pudieron cargar los logros',
   points: '{points} puntos',

@@ -2,7 +2,7 @@ import type { calendar as source } from '../en/calendar.ts';
 import type { Translation } from '../message.ts';
 
 export const calendar: Translation<typeof source> = {
-  connect: 'Conecta un calendario',
+  connect: 'Conectar un calendario',
   connectText: 'Consulta y planifica aquí tus reuniones de Google u Outlook.',
   failed: 'No se pudo cargar tu calendario',
   refresh: 'Actualizar el calendario',

@@ -307,9 +307,9 @@ export const chats: Translation<typeof source> = {
       everyCommand:
         '«Permitir siempre» abarca todos los comandos, también los destructivos, en todos los chats.',
       file_read:
-        '«Permitir siempre» abarca leer cualquier archivo por el que se preguntaría, en todos los chats.',
+        '«Permitir siempre» abarca leer cualquier archivo que requiera tu aprobación, en todos los chats.',
       file_change:
-        '«Permitir siempre» abarca cambiar cualquier archivo por el que se preguntaría, en todos los chats.',
+        '«Permitir siempre» abarca cambiar cualquier archivo que requiera tu aprobación, en todos los chats.',
       tool: '«Permitir siempre» abarca cualquier uso de «{name}», en todos los chats.',
       reset: 'Puedes retirarlo en los ajustes.',
     },

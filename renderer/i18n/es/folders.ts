@@ -12,7 +12,7 @@ export const folders: Translation<typeof source> = {
     searching: 'Buscando en tus unidades sincronizadas y donde la guardan tus compañeros…',
     found: 'Se ha encontrado «{folder}» en este ordenador.',
     stepsRun:
-      'Una vez vinculada, las tareas que tus compañeros den a tu agente se ejecutan solas en este ordenador.',
+      'Una vez vinculada la carpeta, las tareas que tus compañeros den a tu agente se ejecutan solas en este ordenador.',
     notFound: 'No se ha encontrado automáticamente. Elige la carpeta o una que la contenga.',
     notInChosen:
       'La carpeta elegida no contiene la carpeta compartida de este proyecto. Puede que aún se esté sincronizando.',
@@ -67,7 +67,7 @@ export const folders: Translation<typeof source> = {
     },
     notSent: {
       title: 'Eliminados solo en este ordenador',
-      text: 'Siguen en la nube. Elimínalos allí para quitarlos para todos.',
+      text: 'Siguen en la nube. Si los eliminas allí, desaparecen para todos.',
     },
     noNewFolders:
       'Ostrel no puede crear carpetas en Google Drive. Los archivos de una carpeta nueva, también la memoria del proyecto, se quedan en este ordenador hasta que esa carpeta exista allí.',

@@ -2,7 +2,7 @@ import type { mail as source } from '../en/mail.ts';
 import type { Translation } from '../message.ts';
 
 export const mail: Translation<typeof source> = {
-  connect: 'Conecta un buzón',
+  connect: 'Conectar un buzón',
   connectText: 'Lee y escribe aquí tu correo de Gmail u Outlook.',
   blocked: 'No se permite la lectura',
   blockedText:
@@ -26,7 +26,7 @@ export const mail: Translation<typeof source> = {
     sent: 'Enviados',
     drafts: 'Borradores',
     scheduled: 'Programados',
-    archive: 'Archivo',
+    archive: 'Archivados',
     spam: 'Spam',
     trash: 'Papelera',
   },

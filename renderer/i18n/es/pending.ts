@@ -10,7 +10,7 @@ export const pending: Translation<typeof source> = {
     turns: 'Te toca a ti',
     shares: 'Compartido contigo',
   },
-  empty: 'Nada te espera',
+  empty: 'No tienes nada pendiente',
   emptyText: 'Aquí llegan las preguntas, revisiones y aprobaciones.',
   allTasks: 'Ver todas las tareas',
   showEach: 'Ver cada una',

@@ -45,7 +45,7 @@ export const receipts: Translation<typeof source> = {
       start: 'Iniciar la tarea',
       finish: 'Terminar la tarea',
       skip: 'Omitir la tarea',
-      retry_later: 'Volver a mirar más tarde',
+      retry_later: 'Seguir más tarde',
       cancel: 'Cancelar la tarea',
       comments: { add: 'Comentar la tarea' },
       create: 'Crear una tarea',
