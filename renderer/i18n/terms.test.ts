@@ -76,6 +76,8 @@ const GIVEN_UP: Readonly<Record<DesktopLocale, readonly RegExp[]>> = {
     /\bapaga/i,
     /\b[Ff]eche o Ostrel/,
     /\bbem-vind/i,
+    /\bvocê\b/i,
+    /\bnovamente\b/i,
   ],
 };
 

@@ -19,7 +19,7 @@ export const ptPT: NativeTexts = {
   stoppedPage: {
     title: 'A janela do Ostrel deixou de funcionar',
     text: 'Os seus agentes continuam a trabalhar. O texto ainda não enviado pode ter-se perdido.',
-    open: 'Abrir novamente',
+    open: 'Abrir de novo',
   },
   fileDialogs: {
     allFiles: 'Todos os ficheiros',
@@ -44,7 +44,7 @@ export const ptPT: NativeTexts = {
     tray: {
       recording: 'A gravar %title% · %time%',
       paused: 'Em pausa: %title% · %time%',
-      levels: 'Você %you% · Reunião %meeting%',
+      levels: 'Eu %you% · Reunião %meeting%',
       pause: 'Pausar a gravação',
       resume: 'Retomar a gravação',
       stop: 'Parar a gravação',

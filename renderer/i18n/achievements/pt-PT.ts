@@ -6,7 +6,7 @@ export const catalogue: AchievementCatalogue = {
     'Conclua uma tarefa.',
     'Uma tarefa concluída mostra a todos que o resultado é fiável.',
     'A sua primeira tarefa está feita.',
-    'Abra uma tarefa sua e marque-a como concluída.',
+    'Abra uma tarefa sua e marque-a como feita.',
   ),
   task_created: texts(
     'Na lista',
@@ -241,14 +241,14 @@ export const catalogue: AchievementCatalogue = {
   ),
   workflow_parallel: texts(
     'Lado a lado',
-    'Faça uma tarefa de um modelo levar a duas.',
+    'Num modelo, ponha duas tarefas a seguir a outra.',
     'Tarefas independentes não têm de esperar umas pelas outras.',
     'As suas tarefas avançam lado a lado.',
     'Inicie texto e design depois do briefing.',
   ),
   workflow_join: texts(
     'Todos juntos',
-    'Faça uma tarefa de um modelo esperar por duas.',
+    'Num modelo, faça uma tarefa esperar por outras duas.',
     'Uma junção espera até estar tudo pronto.',
     'Os seus ramos voltam a juntar-se.',
     'Publique quando o texto e o design estiverem prontos.',

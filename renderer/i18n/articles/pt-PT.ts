@@ -59,7 +59,7 @@ A linha em baixo abre uma conversa sobre o que está a ver. Um item também tem 
 1. Abra {projects.part.automations} e escolha {automations.new}.
 2. Preencha {automations.template} e {automations.schedule}.
 
-É executada no computador de um membro, por isso o Ostrel tem de lá estar ativo. Se um colega criar uma para o seu computador, é-lhe pedido acordo e vê o que ela lê e o que pode alterar. Se alguma não conseguiu começar, aparece por cima da lista, com o motivo.`,
+É executada no computador de um membro, por isso o Ostrel tem de lá estar ativo. Se um colega criar uma para o seu computador, é-lhe pedida primeiro a aprovação e vê o que ela lê e o que pode alterar. Se alguma não conseguiu começar, aparece por cima da lista, com o motivo.`,
   },
   library: {
     title: 'Modelos e competências',

@@ -18,7 +18,7 @@ export const calendar: Translation<typeof source> = {
   edit: 'Editar evento',
   delete: 'Eliminar evento',
   gone: '«{title}» já não está no calendário.',
-  mayBeCreated: 'O evento pode ter sido criado. Verifique no calendário antes de o guardar novamente.',
+  mayBeCreated: 'O evento pode ter sido criado. Verifique no calendário antes de o guardar de novo.',
   deleteTitle: 'Eliminar «{title}»?',
   deleteText: 'Não poderá ser recuperado e os convidados podem ser avisados.',
   wholeSeries: 'Aplica-se a toda a série.',

@@ -12,7 +12,7 @@ export const chats: Translation<typeof source> = {
   welcome:
     'O Ostrel lê e escreve ficheiros, executa comandos e conhece as suas tarefas. Pergunta antes de um comando eliminar ficheiros, antes de abrir credenciais e chaves e antes de usar o navegador.',
   conversation: 'Mensagens da conversa',
-  you: 'Você',
+  you: 'Eu',
   name: 'Nome',
   files: 'Ficheiros',
   sources: 'Fontes',
@@ -293,9 +293,9 @@ export const chats: Translation<typeof source> = {
     deny: 'Recusar',
     sandboxGap: {
       missing:
-        'Cada comando pede autorização, porque nada neste computador mantém os comandos longe das suas credenciais. Para mudar isso, instale o pacote «bubblewrap», no Debian e no Ubuntu com «sudo apt install bubblewrap».',
+        'Cada comando pede a sua aprovação, porque nada neste computador mantém os comandos longe das suas credenciais. Para mudar isso, instale o pacote «bubblewrap», no Debian e no Ubuntu com «sudo apt install bubblewrap».',
       forbidden:
-        'Cada comando pede autorização, porque este sistema não deixa o Ostrel manter os comandos longe das suas credenciais. Para mudar isso, peça ao administrador que permita espaços de nomes de utilizador ao programa «bwrap».',
+        'Cada comando pede a sua aprovação, porque este sistema não deixa o Ostrel manter os comandos longe das suas credenciais. Para mudar isso, peça ao administrador que permita espaços de nomes de utilizador ao programa «bwrap».',
     },
     always: {
       read_scope: '«Permitir sempre» abrange a leitura destes locais, em todas as conversas.',
@@ -307,9 +307,9 @@ export const chats: Translation<typeof source> = {
       everyCommand:
         '«Permitir sempre» abrange todos os comandos, mesmo os destrutivos, em todas as conversas.',
       file_read:
-        '«Permitir sempre» abrange a leitura de qualquer ficheiro que exigiria perguntar, em todas as conversas.',
+        '«Permitir sempre» abrange a leitura de qualquer ficheiro que precise da sua aprovação, em todas as conversas.',
       file_change:
-        '«Permitir sempre» abrange a alteração de qualquer ficheiro que exigiria perguntar, em todas as conversas.',
+        '«Permitir sempre» abrange a alteração de qualquer ficheiro que precise da sua aprovação, em todas as conversas.',
       tool: '«Permitir sempre» abrange qualquer uso de «{name}», em todas as conversas.',
       reset: 'Pode retirá-lo nas definições.',
     },

@@ -47,7 +47,7 @@ export const connectors: Translation<typeof source> = {
     ask: 'Perguntar',
     block: 'Bloquear',
     acts: 'Age em seu nome.',
-    actsUnasked: 'Age em seu nome. Os agentes usam-na sem perguntar até escolher «Perguntar».',
+    actsUnasked: 'Age em seu nome. Os agentes usam-na sem perguntar até que escolha «Perguntar».',
     alwaysAsks: 'Esta ferramenta pergunta sempre antes de ser executada.',
     none: 'Nenhuma ferramenta encontrada',
     more: 'Há mais ferramentas. Pesquise para as encontrar.',
@@ -57,7 +57,7 @@ export const connectors: Translation<typeof source> = {
   },
   signIn: {
     title: 'Ligar {name}',
-    text: 'Um agente quer usar {name} com a sua conta. Aguarda até iniciar sessão.',
+    text: 'Um agente quer usar {name} com a sua conta. Fica à espera de que inicie sessão.',
     againTitle: 'Inicie sessão de novo em {name}',
     againText: 'A sua sessão em {name} expirou. O agente continua assim que iniciar sessão de novo.',
     waiting: 'Conclua o início de sessão em {name} no navegador. Esta janela fecha-se sozinha.',

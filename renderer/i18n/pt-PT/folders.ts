@@ -12,7 +12,7 @@ export const folders: Translation<typeof source> = {
     searching: 'A procurar nas suas unidades sincronizadas e onde os seus colegas a guardam…',
     found: '«{folder}» foi encontrada neste computador.',
     stepsRun:
-      'Depois de associada, as tarefas que os colegas derem ao seu agente executam-se sozinhas neste computador.',
+      'Depois de associar a pasta, as tarefas que os colegas derem ao seu agente executam-se sozinhas neste computador.',
     notFound: 'Não foi encontrada automaticamente. Escolha a pasta, ou uma que a contenha.',
     notInChosen:
       'A pasta escolhida não contém a pasta partilhada deste projeto. Pode ainda estar a sincronizar.',
@@ -67,13 +67,13 @@ export const folders: Translation<typeof source> = {
     },
     notSent: {
       title: 'Eliminados só neste computador',
-      text: 'Continuam na nuvem. Elimine-os lá para os remover para todos.',
+      text: 'Continuam na nuvem. Se os eliminar lá, desaparecem para todos.',
     },
     noNewFolders:
       'O Ostrel não consegue criar pastas no Google Drive. Os ficheiros de uma pasta nova, incluindo a memória do projeto, ficam neste computador até essa pasta lá existir.',
     failed: {
       title: 'Não sincronizados',
-      text: 'O Ostrel tenta de novo a cada poucos minutos.',
+      text: 'O Ostrel tenta de novo de poucos em poucos minutos.',
     },
   },
   settings: {

@@ -7,7 +7,7 @@ export const meetings: Translation<typeof source> = {
   empty: 'Sem reuniões gravadas',
   emptyText: 'Grave uma reunião e o Ostrel escreve a transcrição e um resumo.',
   failed: 'Não foi possível carregar as suas reuniões',
-  unavailable: 'A gravação não está disponível. Reinicie o Ostrel para tentar novamente.',
+  unavailable: 'A gravação não está disponível. Reinicie o Ostrel para tentar de novo.',
   newestOnly: 'São mostradas as {count} mais recentes.',
   recordNow: 'Gravar uma reunião',
   record: 'Gravar',

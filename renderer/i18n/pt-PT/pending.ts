@@ -10,7 +10,7 @@ export const pending: Translation<typeof source> = {
     turns: 'É a sua vez',
     shares: 'Partilhado consigo',
   },
-  empty: 'Nada espera por si',
+  empty: 'Não tem nada pendente',
   emptyText: 'As perguntas, revisões e aprovações chegam aqui.',
   allTasks: 'Ver todas as tarefas',
   showEach: 'Ver cada uma',

@@ -25,7 +25,7 @@ export const people: Translation<typeof source> = {
     collaborator: 'Pode adicionar tarefas e trabalhar nas suas.',
     viewer: 'Pode ver tudo e não alterar nada.',
   },
-  you: 'você',
+  you: 'eu',
   folder: 'Pasta',
   linked: 'Associada em {day}',
   notLinked: 'Não associada',

@@ -45,7 +45,7 @@ export const receipts: Translation<typeof source> = {
       start: 'Iniciar a tarefa',
       finish: 'Concluir a tarefa',
       skip: 'Ignorar a tarefa',
-      retry_later: 'Voltar a ver mais tarde',
+      retry_later: 'Continuar mais tarde',
       cancel: 'Cancelar a tarefa',
       comments: { add: 'Comentar a tarefa' },
       create: 'Criar uma tarefa',

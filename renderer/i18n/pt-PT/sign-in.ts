@@ -81,7 +81,7 @@ export const signIn: Translation<typeof source> = {
   updateRequiredText:
     'Os dados neste computador são de uma versão mais recente do Ostrel. Esta versão deixa-os como estão.',
   faults: {
-    invalid_credentials: 'O endereço ou a palavra-passe não está certo.',
+    invalid_credentials: 'O endereço ou a palavra-passe estão incorretos.',
     email_not_confirmed: 'Confirme primeiro o seu endereço. Enviámos-lhe uma ligação.',
     weak_password: 'Escolha uma palavra-passe mais forte.',
     account_exists: 'Este endereço já tem uma conta. Inicie sessão.',

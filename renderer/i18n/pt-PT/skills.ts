@@ -8,7 +8,7 @@ export const skills: Translation<typeof source> = {
   importedUnseen: 'A competência está na sua Biblioteca',
   importFailed: 'A competência não foi importada',
   importing: 'A importar a competência…',
-  chooseAgain: 'Escolher novamente',
+  chooseAgain: 'Escolher de novo',
   deleteText: 'Os agentes deixam de a poder usar, incluindo os das pessoas com quem a partilhou.',
   form: {
     name: 'Nome',
@@ -62,7 +62,7 @@ export const skills: Translation<typeof source> = {
     readFailed: 'Os ficheiros da competência estão incompletos ou mudaram durante a leitura. Tente de novo.',
     invalid: 'Não é um pacote de competência válido.',
     selection: 'Escolha um ficheiro .zip ou uma pasta de competência.',
-    searchAgain: 'Procure novamente competências antes de adicionar esta.',
+    searchAgain: 'Volte a procurar competências antes de adicionar esta.',
     noSkillFile: 'A competência precisa de um ficheiro chamado SKILL.md no nível superior.',
     textEncoding:
       'Guarde SKILL.md como texto UTF-8 sem marca de ordem de bytes e com quebras de linha normais.',

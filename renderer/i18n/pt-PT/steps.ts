@@ -26,7 +26,7 @@ export const steps: Translation<typeof source> = {
   create_new_skill: { running: 'A escrever uma competência', done: 'Competência escrita' },
   load_connectors: { running: 'A preparar conectores', done: 'Conectores preparados' },
   show_ui: { running: 'A mostrar na conversa', done: 'Mostrado na conversa' },
-  task_status: { running: 'A ver como vai um ajudante', done: 'Ajudante consultado' },
+  task_status: { running: 'A ver como vai um agente auxiliar', done: 'Agente auxiliar consultado' },
   check_office_environment: {
     running: 'A verificar as ferramentas do Office',
     done: 'Ferramentas do Office verificadas',
@@ -172,7 +172,7 @@ export const steps: Translation<typeof source> = {
     start: { running: 'A iniciar uma tarefa', done: 'Tarefa iniciada' },
     finish: { running: 'A concluir uma tarefa', done: 'Tarefa concluída' },
     skip: { running: 'A ignorar uma tarefa', done: 'Tarefa ignorada' },
-    retry_later: { running: 'A planear continuar mais tarde', done: 'Continua mais tarde' },
+    retry_later: { running: 'A agendar a continuação', done: 'Continua mais tarde' },
     cancel: { running: 'A cancelar uma tarefa', done: 'Tarefa cancelada' },
     comments: {
       add: { running: 'A comentar uma tarefa', done: 'Tarefa comentada' },

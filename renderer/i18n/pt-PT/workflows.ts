@@ -40,7 +40,7 @@ export const workflows: Translation<typeof source> = {
   fit: 'Ajustar',
   times: '{limit} ×',
   members: 'Pessoas',
-  you: 'você',
+  you: 'eu',
   roleOf: 'Função de {name}',
   roles: {
     manager: 'Gestor',
