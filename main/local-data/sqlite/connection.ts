@@ -19,6 +19,11 @@ export interface SqliteRunResult {
 
 const BUSY_TIMEOUT_MILLISECONDS = 5_000;
 const MAXIMUM_STATEMENTS = 200;
+/**
+ * The planner looks at bound values, and so compiles a statement anew each time that it runs. A plus sign hides them. Only a
+ * limit is worth the look: few rows are best read in their order, many are best sorted.
+ */
+const BOUND_VALUE = /(?<!LIMIT )@(?=\w)/g;
 
 const CONNECTION_OPTIONS: DatabaseSyncOptions = {
   allowExtension: false,
@@ -135,7 +140,7 @@ export class SqliteConnection {
   }
 
   #prepare(sql: string): StatementSync {
-    const statement = this.#statements.get(sql) ?? this.#database.prepare(sql);
+    const statement = this.#statements.get(sql) ?? this.#database.prepare(sql.replaceAll(BOUND_VALUE, '+$&'));
     // Most recently used last, so that the first is the one to evict.
     this.#statements.delete(sql);
     this.#statements.set(sql, statement);
