@@ -4,6 +4,7 @@ import { existsSync, readdirSync } from 'node:fs';
 import path from 'node:path';
 import process from 'node:process';
 import { pathToFileURL } from 'node:url';
+import { inspect } from 'node:util';
 import { type Measured, measure } from '../bench/measure.ts';
 import type { Row } from '../bench/row.ts';
 import { CommandError, runCommand } from '../command.ts';
@@ -41,13 +42,20 @@ await runCommand(async (words) => {
   if (rows.length === 0) throw new CommandError('There is no such row in bench/*.bench.ts.');
 
   const results: Measured[] = [];
+  let failed = false;
   const deadline = performance.now() + BRIEF_MS;
   for (const [index, row] of rows.entries()) {
     const share = Math.max(MIN_MS, (deadline - performance.now()) / (rows.length - index));
-    const result = await measure(row, brief ? { brief, budgetMs: share, fewestRounds: 1 } : FULL);
-    results.push(result);
-    if (!json) process.stdout.write(lineOf(result));
+    try {
+      const result = await measure(row, brief ? { brief, budgetMs: share, fewestRounds: 1 } : FULL);
+      results.push(result);
+      if (!json) process.stdout.write(lineOf(result));
+    } catch (error) {
+      // The other rows still say how they stand.
+      failed = true;
+      process.stderr.write(` FAILED  ${row.name}\n${inspect(error)}\n`);
+    }
   }
   if (json) process.stdout.write(`${JSON.stringify(results, null, 2)}\n`);
-  return results.some(({ ratio, limit }) => limit !== null && ratio > limit) ? 1 : 0;
+  return failed || results.some(({ ratio, limit }) => limit !== null && ratio > limit) ? 1 : 0;
 });
