@@ -114,5 +114,7 @@ function accessFailure(shown: string, error: unknown): ConnectorFileFailure {
       : fileProblem[found === 'folder' ? 'folder' : 'noFile'](shown);
   }
   if (isPathMissing(error)) return fileProblem.missing(shown, error);
-  return (error as NodeJS.ErrnoException).code === 'ELOOP' ? fileProblem.link(shown, error) : fileProblem.unreadable(shown, error);
+  return (error as NodeJS.ErrnoException).code === 'ELOOP'
+    ? fileProblem.link(shown, error)
+    : fileProblem.unreadable(shown, error);
 }
