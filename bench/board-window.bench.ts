@@ -63,10 +63,10 @@ async function openBoard(cards: number) {
     await desktop.start();
     await desktop.signInWithPassword('mara');
     await page.click('button', /Northfold/);
-    // The first copy of a large board takes longer than the driver waits.
-    await until("document.querySelector('nav') !== null");
     await page.click('button', 'Skip');
     await page.click('button', 'Projects');
+    // The first copy of a large board takes longer than the driver waits.
+    await until("document.querySelector('main')?.textContent.includes('Private')");
     await page.click('button', /^Private/);
     await page.click('button', 'Monitor');
     await until(
