@@ -47,12 +47,12 @@ async function preparePage(address: string): Promise<Prepared> {
 export const rows: readonly Row[] = [
   {
     name: 'API connector: a page of OData 2',
-    limit: 2,
+    limit: 1.5,
     prepare: () => preparePage(SERVICE_ADDRESSES.odata2),
   },
   {
     name: 'API connector: a page of OData 4',
-    limit: 2,
+    limit: 1.5,
     prepare: () => preparePage(SERVICE_ADDRESSES.odata4),
   },
 ];

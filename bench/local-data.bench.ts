@@ -148,7 +148,7 @@ const growth = (name: string, limit: number, run: (device: Device) => Promise<un
 export const rows: readonly Row[] = [
   {
     name: 'first load of 100,000 records against bare pages',
-    limit: 2,
+    limit: 1.5,
     async prepare(brief) {
       const cloud = await serveBulkCloud(brief ? LESS : MANY);
       return {

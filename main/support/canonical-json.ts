@@ -54,8 +54,8 @@ function normalizeJson(
   return result;
 }
 
-// Assigning "__proto__" would set the prototype and lose the member.
-function setMember(record: Record<string, JsonValue>, name: string, value: JsonValue): void {
+/** Assigning "__proto__" would set the prototype and lose the member. */
+export function setMember<Value>(record: Record<string, Value>, name: string, value: Value): void {
   if (name === '__proto__') {
     Object.defineProperty(record, name, { value, enumerable: true, configurable: true, writable: true });
   } else {

@@ -1,8 +1,9 @@
 // JSON from other systems, whose ids often have more digits than a JavaScript number keeps.
 
-const LONG_NUMBER = /\d{16}/;
 /** Digits right after a quote are text, as many services send their ids. */
 const UNQUOTED_LONG_NUMBER = /(?<!["\d])\d{16}/;
+/** Takes whole texts too, so that no digits within them count. */
+const TEXT_OR_LONG_NUMBER = /"[^"\\]*(?:\\.[^"\\]*)*"|-?\d[\d.eE+-]{15,}/g;
 const WHOLE_NUMBER = /^-?\d+$/;
 
 // Both are in Node.js, and not yet in TypeScript's library.
@@ -15,26 +16,23 @@ const json = JSON as unknown as {
   isRawJSON(value: unknown): boolean;
 };
 
-function parse(text: string, keep: (source: string, value: number) => unknown): unknown {
-  // A reviver makes parsing several times slower.
-  if (!UNQUOTED_LONG_NUMBER.test(text)) return JSON.parse(text);
-  return json.parse(text, (_key, value, { source }) =>
-    typeof value === 'number' && source !== undefined && LONG_NUMBER.test(source)
-      ? keep(source, value)
-      : value,
-  );
-}
-
 /** Like `JSON.parse`, but a whole number beyond the safe range becomes a string of its digits. */
 export function parseExactJson(text: string): unknown {
-  return parse(text, (source, value) =>
-    WHOLE_NUMBER.test(source) && !Number.isSafeInteger(value) ? source : value,
+  const value: unknown = JSON.parse(text);
+  if (!UNQUOTED_LONG_NUMBER.test(text)) return value;
+  // Parsing twice takes half the time of a reviver.
+  const isUnsafe = (source: string) => WHOLE_NUMBER.test(source) && !Number.isSafeInteger(Number(source));
+  return JSON.parse(
+    text.replaceAll(TEXT_OR_LONG_NUMBER, (source) => (isUnsafe(source) ? `"${source}"` : source)),
   );
 }
 
 /** For a value that is written again: long numbers become opaque, and `JSON.stringify` writes them as they came. */
 export function parseVerbatimJson(text: string): unknown {
-  return parse(text, (source) => json.rawJSON(source));
+  if (!UNQUOTED_LONG_NUMBER.test(text)) return JSON.parse(text);
+  return json.parse(text, (_key, value, { source = '' }) =>
+    typeof value === 'number' && /\d{16}/.test(source) ? json.rawJSON(source) : value,
+  );
 }
 
 export function isVerbatimNumber(value: unknown): boolean {

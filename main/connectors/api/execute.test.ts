@@ -151,6 +151,23 @@ test.for([
   });
 });
 
+test.for([
+  ['my-token', '{"a":["yours is my-token!"]}', true],
+  ['my-token', '{"a":"my\\u002dtoken"}', true],
+  ['my/token', '{"a":"my\\/token"}', true],
+  ['my"token', '{"a":"my\\"token"}', true],
+  ['1000000', '{"a":1e6}', true],
+  ['my-token', '{"my-":"token","a":"\\"\\\\/"}', false],
+] as const)(
+  'an answer that says the login is refused however it is written: %#',
+  async ([token, body, says]) => {
+    const answer = call(() => new Response(body), { authentication: { kind: 'bearer', token } });
+    await (says
+      ? expect(answer).rejects.toThrow('credential_in_response')
+      : expect(answer).resolves.toBeTruthy());
+  },
+);
+
 test('a table has the columns that hold something, and no cell that a spreadsheet would run', () => {
   const deferred = { __deferred: { uri: 'x' } };
   const rows: unknown[] = [

@@ -38,9 +38,22 @@ export function apiAuthenticationHeaders(login: ApiAuthentication): {
   }
 }
 
-/** Whether a decoded answer holds one of the secrets. An answer too large to search counts as one that does. */
-export function reflectsSecret(value: unknown, secrets: readonly string[]): boolean {
-  if (secrets.length === 0) return false;
+/** Numbers are compared as JavaScript writes them, and these characters are always escaped. */
+const HIDDEN_IN_JSON = /^[-+.\deInfinty]+$|["\\\p{Cc}]/u;
+
+/** True only when a search of what the text says could find nothing. */
+function isClean(json: string, secrets: readonly string[]): boolean {
+  if (json.length >= MAX_EXAMINED_NODES || json.includes('\\u')) return false;
+  const text = json.replaceAll('\\/', '/');
+  return !secrets.some((secret) => HIDDEN_IN_JSON.test(secret) || text.includes(secret));
+}
+
+/**
+ * Whether a decoded answer holds one of the secrets. An answer too large to search counts as one that does. With the
+ * text that it was decoded from, most answers need no search.
+ */
+export function reflectsSecret(value: unknown, secrets: readonly string[], json?: string): boolean {
+  if (secrets.length === 0 || (json !== undefined && isClean(json, secrets))) return false;
   const matches = (text: string) =>
     secrets.some((secret) =>
       secret.length < MINIMUM_SUBSTRING_SECRET ? text === secret : text.includes(secret),

@@ -1,5 +1,6 @@
 import type { ApiResponseShape } from '../../contracts/connectors/definition-shape.ts';
 import { isPlainRecord } from '../../contracts/values/records.ts';
+import { setMember } from '../../support/canonical-json.ts';
 
 const MICROSOFT_DATE = /^\/Date\((-?\d{1,15})(?:[+-]\d{4})?\)\/$/;
 const MAXIMUM_DATE_DEPTH = 32;
@@ -16,10 +17,14 @@ export function readJsonPointer(document: unknown, pointer: string): unknown {
   return value;
 }
 
-function pickFields(value: unknown, { fields, omit }: ApiResponseShape): unknown {
-  if ((!fields && !omit) || !isPlainRecord(value)) return value;
-  const isKept = (name: string) => Object.hasOwn(value, name) && !omit?.includes(name);
-  return Object.fromEntries((fields ?? Object.keys(value)).filter(isKept).map((name) => [name, value[name]]));
+/** The fields that the shape keeps, with dates as other services write them. */
+function shapeItem(value: unknown, { fields, omit }: ApiResponseShape): unknown {
+  if ((!fields && !omit) || !isPlainRecord(value)) return isoDates(value);
+  const item: Record<string, unknown> = {};
+  for (const name of fields ?? Object.keys(value)) {
+    if (Object.hasOwn(value, name) && !omit?.includes(name)) setMember(item, name, isoDates(value[name], 1));
+  }
+  return item;
 }
 
 /** Older OData services send "/Date(0)/". The milliseconds are UTC whatever offset follows them. */
@@ -32,19 +37,18 @@ function isoDates(value: unknown, depth = 0): unknown {
   if (typeof value === 'string') return microsoftDateToIso(value) ?? value;
   if (depth >= MAXIMUM_DATE_DEPTH || typeof value !== 'object' || value === null) return value;
   if (Array.isArray(value)) return value.map((item) => isoDates(item, depth + 1));
-  // Spreading defines the members, so a "__proto__" among them stays an ordinary one.
-  const copy: Record<string, unknown> = { ...value };
-  for (const name of Object.keys(copy)) copy[name] = isoDates(copy[name], depth + 1);
+  const copy: Record<string, unknown> = {};
+  for (const [name, member] of Object.entries(value)) setMember(copy, name, isoDates(member, depth + 1));
   return copy;
 }
 
 export function shapeItems(items: readonly unknown[], shape: ApiResponseShape): unknown[] {
-  return items.slice(0, shape.maxItems).map((item) => isoDates(pickFields(item, shape)));
+  return items.slice(0, shape.maxItems).map((item) => shapeItem(item, shape));
 }
 
 export function shapeValue(value: unknown, shape: ApiResponseShape): unknown {
   if (Array.isArray(value)) return shapeItems(value, shape);
   // The verbose format sends its count as text.
   const isCount = shape.select?.endsWith('/__count') && typeof value === 'string' && /^\d{1,16}$/.test(value);
-  return isCount && Number.isSafeInteger(Number(value)) ? Number(value) : isoDates(pickFields(value, shape));
+  return isCount && Number.isSafeInteger(Number(value)) ? Number(value) : shapeItem(value, shape);
 }

@@ -78,15 +78,16 @@ function pageFetcher(execution: HttpJsonExecution, body: string | undefined): Fe
     if (bytes.byteLength === 0) return { ok: true };
     total += bytes.byteLength;
     execution.onBytesRead?.(total);
-    const value = isMetadata ? bytes.toString() : decodeJson(bytes);
-    if (reflectsSecret(value, secrets)) throw new ApiConnectorError('credential_in_response');
+    const text = isMetadata ? bytes.toString() : (decodeUtf8(bytes) ?? '');
+    const value = isMetadata ? text : decodeJson(text);
+    if (reflectsSecret(value, secrets, text)) throw new ApiConnectorError('credential_in_response');
     return value;
   };
 }
 
-function decodeJson(bytes: Uint8Array): unknown {
+function decodeJson(text: string): unknown {
   try {
-    return parseExactJson(decodeUtf8(bytes) ?? '');
+    return parseExactJson(text);
   } catch {
     throw new ApiConnectorError('invalid_json');
   }
