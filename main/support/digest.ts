@@ -15,11 +15,8 @@ export async function fileSha256(file: string): Promise<string> {
 
 /** A name-based UUID (SHA-1, version 5): the same namespace and name always give the same identifier. */
 export function nameBasedUuid(namespace: string, name: string): string {
-  const bytes = createHash('sha1')
-    .update(Buffer.from(namespace.replaceAll('-', ''), 'hex'))
-    .update(name)
-    .digest()
-    .subarray(0, 16);
+  const named = Buffer.concat([Buffer.from(namespace.replaceAll('-', ''), 'hex'), Buffer.from(name)]);
+  const bytes = hash('sha1', named, 'buffer').subarray(0, 16);
   bytes[6] = ((bytes[6] ?? 0) & 0x0f) | 0x50;
   bytes[8] = ((bytes[8] ?? 0) & 0x3f) | 0x80;
   const digits = bytes.toString('hex');
@@ -28,6 +25,6 @@ export function nameBasedUuid(namespace: string, name: string): string {
 
 /** Compares two secrets in a time that tells nothing of where they differ. */
 export function secretsMatch(left: string, right: string): boolean {
-  const digest = (text: string) => createHash('sha256').update(text).digest();
+  const digest = (text: string) => hash('sha256', text, 'buffer');
   return timingSafeEqual(digest(left), digest(right));
 }

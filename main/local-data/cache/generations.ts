@@ -191,7 +191,7 @@ function requireGeneration(store: CacheStore, scope: LocalDataScope, generationI
   return generation;
 }
 
-function readGeneration(
+export function readGeneration(
   store: CacheStore,
   scope: LocalDataScope,
   generationId: string,

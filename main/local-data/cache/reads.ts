@@ -7,7 +7,7 @@ import { expectNullableSqliteString, expectSqliteNumber, expectSqliteString } fr
 import { productRecordColumns, productRecordJoin } from './fragments.ts';
 import { CACHE_RECORD_BATCH_MAX_IDS } from './limits.ts';
 import type { AuthoritativeRecord, CacheRecordPage, CacheRecordView, OptimisticOverlay } from './records.ts';
-import { activeStorage, readStoredJson, type CacheStore } from './store.ts';
+import { ACTIVE_STORAGE_ID, activeStorage, readStoredJson, type CacheStore } from './store.ts';
 
 export interface RecordPageRequest {
   readonly scope: LocalDataScope;
@@ -36,8 +36,7 @@ export function getRecord(
 ): CacheRecordView | null {
   assertCollection(collection);
   assertOpaqueId(recordId, 'recordId');
-  const active = activeStorage(store, scope);
-  return active === null ? null : recordViewAt(store, active.storageId, collection, recordId);
+  return findRecord(store, ACTIVE_STORAGE_ID, collection, { ...scope, recordId });
 }
 
 export function listRecords(store: CacheStore, request: RecordPageRequest): CacheRecordPage {
@@ -135,10 +134,19 @@ export function recordViewAt(
   collection: string,
   recordId: string,
 ): CacheRecordView | null {
+  return findRecord(store, '@storageId', collection, { storageId, recordId });
+}
+
+function findRecord(
+  store: CacheStore,
+  storageId: string,
+  collection: string,
+  parameters: SqliteParameters,
+): CacheRecordView | null {
   const row = store.connection.get(
     `SELECT ${productRecordColumns} FROM ${productRecordJoin()}
-     WHERE r.generation_id = @storageId AND r.collection = @collection AND r.record_id = @recordId`,
-    { storageId, collection, recordId },
+     WHERE r.generation_id = ${storageId} AND r.collection = @collection AND r.record_id = @recordId`,
+    { ...parameters, collection },
   );
   return row === undefined ? null : recordView(store, row, collection);
 }

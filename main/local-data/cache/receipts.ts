@@ -9,13 +9,12 @@ import { assertCollection, assertRemoteRevision } from '../scope/checks.ts';
 import { CacheConflictError, CacheInvariantError } from '../scope/errors.ts';
 import type { SqliteRow } from '../sqlite/connection.ts';
 import { expectSqliteNumber, expectSqliteString } from '../sqlite/row-readers.ts';
-import { readCheckpoints } from './checkpoints.ts';
 import { conflictRemovedOverlays, receiptOrphanPredicate } from './fragments.ts';
-import { storageId } from './generations.ts';
+import { readGeneration, storageId } from './generations.ts';
 import { MAXIMUM_RECEIPT_COLLECTIONS, MAXIMUM_RECEIPT_RECORDS } from './limits.ts';
 import { recordViewAt } from './reads.ts';
 import type { CacheRecord } from '../../cloud/cache-protocol.ts';
-import type { CacheRecordView, RecordAddress } from './records.ts';
+import type { CacheGeneration, CacheRecordView, RecordAddress } from './records.ts';
 import {
   isNewerThan,
   prepareRecords,
@@ -40,8 +39,8 @@ export interface ReceiptChange {
 }
 
 export interface ReceiptResult {
-  readonly generationId: string | null;
-  readonly dataRevision: number | null;
+  /** What is published now, changes included. */
+  readonly generation: CacheGeneration | null;
   readonly changes: readonly ReceiptChange[];
 }
 
@@ -67,16 +66,17 @@ export function applyReceipt(store: CacheStore, scope: LocalDataScope, receipt: 
   const records = prepareReceipt(store, scope, receipt);
   return store.connection.transaction(() => {
     const active = activeStorage(store, scope);
-    if (active === null) return { generationId: null, dataRevision: null, changes: [] };
-    const mirrored = new Set(readCheckpoints(store, active.generationId).map(({ collection }) => collection));
+    const generation = active && readGeneration(store, scope, active.generationId);
+    if (active === null || generation === null) return { generation: null, changes: [] };
+    const mirrored = new Set(generation.checkpoints.map(({ collection }) => collection));
     const sequence = highestSequence(store, active.storageId) + 1;
     const changes = records
       .filter(({ collection }) => mirrored.has(collection))
       .map((record) => writeReceiptRecord(store, scope, active.storageId, sequence, record))
       .filter((change) => change !== null);
-    if (changes.length > 0) advanceDataRevision(store, active.generationId);
-    const { generationId } = active;
-    return { generationId, dataRevision: dataRevision(store, generationId), changes };
+    if (changes.length === 0) return { generation, changes };
+    advanceDataRevision(store, generation.id);
+    return { generation: { ...generation, dataRevision: generation.dataRevision + 1 }, changes };
   });
 }
 
@@ -226,16 +226,6 @@ function highestSequence({ connection }: CacheStore, storage: string): number {
     { storage },
   );
   return row === undefined ? 0 : expectSqliteNumber(row, 'sequence');
-}
-
-function dataRevision({ connection }: CacheStore, generationId: string): number | null {
-  const row = connection.get(
-    'SELECT data_revision FROM cache_generations WHERE generation_id = @generationId',
-    {
-      generationId,
-    },
-  );
-  return row === undefined ? null : expectSqliteNumber(row, 'data_revision');
 }
 
 function addressOf(row: SqliteRow): RecordAddress {

@@ -26,10 +26,16 @@ export interface BuildingGeneration {
   readonly isDelta: boolean;
 }
 
+const IS_ACTIVE = `account_id = @accountId AND organization_id = @organizationId AND state = 'active'`;
+
+/** For statements that read a scope's published data: the `storageId` of `activeStorage`. */
+export const ACTIVE_STORAGE_ID = `(
+  SELECT COALESCE(storage_generation_id, generation_id) FROM cache_generations WHERE ${IS_ACTIVE})`;
+
 export function activeStorage({ connection }: CacheStore, scope: LocalDataScope): ActiveStorage | null {
   const row = connection.get(
     `SELECT generation_id, COALESCE(storage_generation_id, generation_id) AS storage_id FROM cache_generations
-     WHERE account_id = @accountId AND organization_id = @organizationId AND state = 'active'`,
+     WHERE ${IS_ACTIVE}`,
     { ...scope },
   );
   if (row === undefined) return null;

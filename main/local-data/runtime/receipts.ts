@@ -5,7 +5,7 @@ import {
   type ReceiptTargets,
 } from '../../cloud/cache-protocol.ts';
 import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
-import type { ReceiptChange } from '../cache/receipts.ts';
+import type { ReceiptChange, ReceiptResult } from '../cache/receipts.ts';
 import type { CacheGeneration } from '../cache/records.ts';
 import { QueryChangeCollector } from '../changes/summary.ts';
 import type { ActiveScope, LocalDataAccess } from './active-scope.ts';
@@ -50,11 +50,11 @@ export async function applyReceipt(
   if (publisher.current.cacheGenerationId === null) return null;
 
   // No wait from here on, so that nothing comes between the write and its publication.
-  const changes = writeReceipt(active.access, receipt.collections);
+  const { generation, changes } = writeReceipt(active.access, receipt.collections);
   const now = services.now();
   for (const change of changes) active.journal.add(change, receiptNumber, now);
   active.journal.settle(0, now);
-  publishReceipt(services, active, changes);
+  if (generation !== null && changes.length > 0) publishReceipt(services, generation, changes);
   return { applied: changes.length, covered: receipt.complete && receipt.absent.length === 0 };
 }
 
@@ -62,19 +62,18 @@ export async function applyReceipt(
 export function writeReceipt(
   { cache, scope }: LocalDataAccess,
   collections: Readonly<Record<string, readonly CacheRecord[]>>,
-): readonly ReceiptChange[] {
+): ReceiptResult {
   const filled = Object.entries(collections).filter(([, records]) => records.length > 0);
-  if (filled.length === 0) return [];
-  return cache.applyReceipt({ scope, receipt: { collections: Object.fromEntries(filled) } }).changes;
+  if (filled.length === 0) return { generation: null, changes: [] };
+  return cache.applyReceipt({ scope, receipt: { collections: Object.fromEntries(filled) } });
 }
 
 function publishReceipt(
   { publisher, projections }: RuntimeServices,
-  { access: { cache, scope } }: ActiveScope,
+  generation: CacheGeneration,
   changes: readonly ReceiptChange[],
 ): void {
-  const generation = cache.activeGeneration(scope);
-  if (generation === null || changes.length === 0) return;
+  const { scope } = generation;
   const { projection } = publisher.current;
   // A projection that was withdrawn stays so until the refresh under way publishes the next one.
   const isPublished = projection?.cacheGenerationId === generation.id;

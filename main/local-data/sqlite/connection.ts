@@ -19,11 +19,8 @@ export interface SqliteRunResult {
 
 const BUSY_TIMEOUT_MILLISECONDS = 5_000;
 const MAXIMUM_STATEMENTS = 200;
-/**
- * The planner looks at bound values, and so compiles a statement anew each time that it runs. A plus sign hides them. Only a
- * limit is worth the look: few rows are best read in their order, many are best sorted.
- */
-const BOUND_VALUE = /(?<!LIMIT )@(?=\w)/g;
+/** The planner looks at bound values, and so compiles a statement anew each time that it runs. A plus sign hides them. */
+const BOUND_VALUE = /@(?=\w)/g;
 
 const CONNECTION_OPTIONS: DatabaseSyncOptions = {
   allowExtension: false,

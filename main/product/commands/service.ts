@@ -155,8 +155,9 @@ export class CloudProductCommandService {
     if (!isPlainRecord(saved)) return result;
     const sourceId = SOURCE_FIELDS.map((field) => saved[field]).find((value) => typeof value === 'string');
     const revision = typeof saved['revision'] === 'number' ? saved['revision'] : undefined;
-    if (sourceId !== undefined)
-      award(counter === 'task_completed' ? firstRunOf(sourceId) : sourceId, revision);
+    if (sourceId === undefined) return result;
+    const mayBeRepeated = counter === 'task_completed' && saved['workflowId'] !== null;
+    award(mayBeRepeated ? firstRunOf(sourceId) : sourceId, revision);
     return result;
   }
 }

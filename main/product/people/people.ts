@@ -84,8 +84,10 @@ export class PeopleDisplay {
   }
 
   remember(organizationId: string, userId: string, name: string): void {
-    const known = { at: this.#options.now(), person: displayPerson(userId, name) };
-    this.#known.people.set(personKey(organizationId, userId), known);
+    const key = personKey(organizationId, userId);
+    const known = this.#known.people.get(key)?.person;
+    const person = known?.name === name ? known : displayPerson(userId, name);
+    this.#known.people.set(key, { at: this.#options.now(), person });
   }
 
   async loadPerson(organizationId: string, userId: string): Promise<PersonView> {
