@@ -3,7 +3,7 @@ import { DATABASE_PARTS, setAsideFile } from '../scope/set-aside.ts';
 import { DATABASE_COMPANIONS } from '../scope/superseded-files.ts';
 import { configureLocalDataConnection, SqliteConnection } from '../sqlite/connection.ts';
 import { isDamagedDatabase } from '../sqlite/damage.ts';
-import { rescueTables } from './tables.ts';
+import { rescueTables, type StandIns } from './tables.ts';
 
 const pendingFile = (file: string) => `${file}.rescued`;
 
@@ -14,6 +14,8 @@ export interface DurableDatabase {
   readonly prepare: (connection: SqliteConnection) => void;
   /** The tables that nothing else can fill again. */
   readonly saved: readonly string[];
+  /** For tables whose rows are worth having again with no more than their indexes tell. */
+  readonly standIns?: StandIns;
   /** Puts right what no longer fits together, since rows may be missing. */
   readonly reconcile?: (connection: SqliteConnection) => void;
   /** Told of damage, and of a rescue that failed. */
@@ -66,12 +68,12 @@ function replaceOrReopen(database: DurableDatabase, holder: SqliteConnection): S
 
 /** The damaged file stays in its place until the new one is complete, and beside it for whatever could not be read. */
 function replaceDamaged(database: DurableDatabase): SqliteConnection {
-  const { file, saved, reconcile } = database;
+  const { file, saved, standIns, reconcile } = database;
   const pending = pendingFile(file);
   for (const part of DATABASE_PARTS) rmSync(`${pending}${part}`, { force: true });
   const rescued = openPrepared(database, pending);
   try {
-    rescueTables(file, rescued, saved);
+    rescueTables(file, rescued, saved, standIns);
     reconcile?.(rescued);
   } finally {
     rescued.close();

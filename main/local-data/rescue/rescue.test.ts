@@ -110,6 +110,35 @@ test('damage that shows only while the store is in use costs one call, and no sc
   reopened.close();
 });
 
+test('meetings whose own page is lost keep their transcripts, and unfinished ones their owner', async () => {
+  const folder = testFolder();
+  const file = path.join(folder, 'durable/meetings.sqlite3');
+  const startedAt = '2026-03-01T09:00:00.000Z';
+  const line = { source: 'you', startSeconds: 0, endSeconds: 1, text: 'Hello' } as const;
+  const before = await MeetingsStore.open(folder, ignore);
+  for (const id of ['heard', 'waiting']) {
+    const details = { eventId: null, title: 'Review', scheduledEndAt: null, attendees: [] };
+    before.create({ id, scope, startedAt, ...details }, startedAt);
+    before.transition(id, 'transcribing', startedAt);
+  }
+  before.completeTranscription('heard', [line], startedAt);
+  before.close();
+  const connection = openConnection(file);
+  const page = connection.get(`SELECT rootpage FROM sqlite_schema WHERE name = 'meetings'`)?.['rootpage'];
+  connection.close();
+  await overwritePage(file, Number(page), 4096);
+
+  const after = await MeetingsStore.open(folder, ignore);
+  // One without any summary chat would get one unasked.
+  const heard = { id: 'heard', startedAt, status: 'transcribed', summarySessionId: expect.any(String) };
+  expect(after.find(scope, { limit: 9 })).toMatchObject([
+    heard,
+    { id: 'waiting', startedAt, status: 'paused' },
+  ]);
+  expect(after.transcript('heard')).toEqual([line]);
+  after.close();
+});
+
 test('a crash while a damaged file was being replaced loses nothing', async () => {
   const [folder, file] = await filled(STORES.meetings);
   renameSync(file, `${file}.rescued`);

@@ -20,11 +20,19 @@ interface Table {
   readonly holds: TreePage['holds'];
 }
 
+/** By table, what stands in a lost row for the columns that no index holds. */
+export type StandIns = Readonly<Record<string, Readonly<Record<string, StoredValue>>>>;
+
 /**
  * Fills tables of a new database with what the sound pages of a damaged file hold. A lost inner page costs the engine all
  * rows below it; here they are found by their own pages. The file's write-ahead log must have been folded in.
  */
-export function rescueTables(damaged: string, target: SqliteConnection, names: readonly string[]): void {
+export function rescueTables(
+  damaged: string,
+  target: SqliteConnection,
+  names: readonly string[],
+  standIns: StandIns = {},
+): void {
   const pages = DatabasePages.open(damaged);
   if (pages === null) return;
   try {
@@ -36,12 +44,39 @@ export function rescueTables(damaged: string, target: SqliteConnection, names: r
         for (const number of trees.pagesOf(table)) {
           for (const record of pages.treePage(number)?.records() ?? []) insertRow(target, table, record);
         }
+        const standIn = standIns[name];
+        if (!standIn) continue;
+        for (const known of indexedValues(target, name, trees.recordsOf)) {
+          const values = table.columns.map((column) => known[column.name] ?? standIn[column.name] ?? null);
+          insertRow(target, table, { rowId: null, values });
+        }
       }
     });
     target.exec('PRAGMA foreign_keys = ON');
   } finally {
     pages.close();
   }
+}
+
+/** What the indexes of a table tell of each of its rows. */
+function indexedValues(
+  target: SqliteConnection,
+  table: string,
+  recordsOf: (index: string) => readonly StoredRecord[],
+): Iterable<Readonly<Record<string, StoredValue>>> {
+  const rows = new Map<StoredValue, Record<string, StoredValue>>();
+  for (const index of target.all('SELECT name FROM pragma_index_list(@table)', { table })) {
+    const name = expectSqliteString(index, 'name');
+    const columns = target.all('SELECT name FROM pragma_index_info(@name) ORDER BY seqno', { name });
+    for (const { values } of recordsOf(name)) {
+      const rowId = values.at(-1) ?? null;
+      const row = rows.get(rowId) ?? {};
+      rows.set(rowId, row);
+      for (const [place, column] of columns.entries())
+        row[expectSqliteString(column, 'name')] = values[place] ?? null;
+    }
+  }
+  return rows.values();
 }
 
 function describeTable(target: SqliteConnection, name: string): Table {
@@ -109,6 +144,8 @@ function findTrees(pages: DatabasePages, target: SqliteConnection) {
     (number) => !seen.has(number),
   );
   return {
+    recordsOf: (name: string) =>
+      (found.get(name) ?? []).flatMap((number) => pages.treePage(number)?.records() ?? []),
     pagesOf({ name, holds }: Table): readonly number[] {
       const own = found.get(name) ?? [];
       // Below a lost inner page lie pages that nothing names any more.

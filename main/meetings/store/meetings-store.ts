@@ -34,7 +34,18 @@ export const MAX_STORED_TITLE_LENGTH = 1000;
 const MAX_SEARCH_RESULTS = 500;
 const IN_SCOPE = 'account_id = @accountId AND organization_id = @organizationId';
 
-const DROP_OWNERLESS = `
+/** A lost meeting is found again without its title. Like a recording that was cut off, it may still have audio. */
+const LOST_MEETING = {
+  title: '',
+  attendees_json: '[]',
+  status: 'paused',
+  updated_at: '',
+  transcription_stalls: 0,
+};
+/** The chat of its summary is unknown. That none was begun would start one unasked. */
+const RECONCILE = `
+UPDATE meetings SET status = 'transcribed', summary_session_id = 'lost'
+  WHERE status = 'paused' AND id IN (SELECT meeting_id FROM meeting_transcripts);
 DELETE FROM meeting_transcripts WHERE meeting_id NOT IN (SELECT id FROM meetings);
 DELETE FROM meeting_transcription_batches WHERE meeting_id NOT IN (SELECT id FROM meetings)`;
 
@@ -76,7 +87,8 @@ export class MeetingsStore {
         requireSoundDatabase(opened);
       },
       saved: ['meetings', 'meeting_transcripts', 'meeting_transcription_batches'],
-      reconcile: (rescued) => rescued.exec(DROP_OWNERLESS),
+      standIns: { meetings: LOST_MEETING },
+      reconcile: (rescued) => rescued.exec(RECONCILE),
       report,
     });
     return new MeetingsStore(connection, undefined, () => hasDamagedPredecessor(file));
