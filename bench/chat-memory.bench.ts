@@ -40,7 +40,7 @@ export const rows: readonly Row[] = [
   {
     name: 'memory of runtime and engine after 200 turns, against 20',
     unit: 'MB',
-    limit: 1.25,
+    limit: 1.15,
     prepare: prepareTurns,
   },
 ];
