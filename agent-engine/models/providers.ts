@@ -1,5 +1,6 @@
 import type { LanguageModelV4 } from '@ai-sdk/provider';
 import type { EngineModel, EngineProvider, ModelReference } from '../../main/contracts/engine/parts.ts';
+import { once } from '../../main/support/once.ts';
 import type { Configuration, ModelSettings, ProviderSettings } from '../configuration.ts';
 import type { Plugins } from '../instances/plugins.ts';
 import { matchesWildcard } from '../permissions/rules.ts';
@@ -55,11 +56,8 @@ export class Providers {
         apiKey,
         headers: { ...headers, ...model.headers },
       };
-      this.#models.set(`${provider.id}/${model.id}`, () => ({
-        model,
-        format,
-        client: format.connect(endpoint, model.api.id),
-      }));
+      const connect = () => ({ model, format, client: format.connect(endpoint, model.api.id) });
+      this.#models.set(`${provider.id}/${model.id}`, once(connect));
     }
   }
 }

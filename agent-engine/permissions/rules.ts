@@ -4,9 +4,11 @@ const ASKED_WITHOUT_RULE: ReadonlySet<string> = new Set(['edit', 'external_direc
 
 /** "*" matches any run of characters. No regular expression: patterns may come from a model's command. */
 export function matchesWildcard(pattern: string, text: string): boolean {
+  // Nearly all patterns are one of these two, and each tool is held against each rule before every step.
+  if (pattern === '*') return true;
+  if (!pattern.includes('*')) return text === pattern;
   const [first = '', ...pieces] = pattern.split('*');
-  const last = pieces.pop();
-  if (last === undefined) return text === first;
+  const last = pieces.pop() ?? '';
   if (!text.startsWith(first)) return false;
   let position = first.length;
   for (const piece of pieces) {

@@ -5,17 +5,13 @@ import path from 'node:path';
 import process from 'node:process';
 import type { ToolContext } from '../../main/contracts/engine/tool.ts';
 import { isInside } from '../../main/support/contained-path.ts';
-
-export function isMissing(error: unknown): boolean {
-  const { code } = error as NodeJS.ErrnoException;
-  return code === 'ENOENT' || code === 'ENOTDIR';
-}
+import { isPathMissing } from '../../main/support/missing-file.ts';
 
 export async function statOf(file: string): Promise<Stats | undefined> {
   try {
     return await stat(file);
   } catch (error) {
-    if (isMissing(error)) return undefined;
+    if (isPathMissing(error)) return undefined;
     throw error;
   }
 }
@@ -25,7 +21,7 @@ export async function realTarget(file: string): Promise<string> {
   try {
     return await realpath(file);
   } catch (error) {
-    if (!isMissing(error) || path.dirname(file) === file) throw error;
+    if (!isPathMissing(error) || path.dirname(file) === file) throw error;
   }
   const parent = await realTarget(path.dirname(file));
   const link = await readlink(file).catch(() => undefined);

@@ -7,8 +7,9 @@ import { MAX_MEDIA_BYTES } from '../../main/contracts/media/types.ts';
 import { cutText, cutWhole } from '../../main/contracts/values/text.ts';
 import { isInside } from '../../main/support/contained-path.ts';
 import { atExactPath } from '../../main/support/exact-path.ts';
+import { isPathMissing } from '../../main/support/missing-file.ts';
 import type { ToolOutputs } from './output.ts';
-import { isMissing, judgedTarget, requireReach, shortPath } from './paths.ts';
+import { judgedTarget, requireReach, shortPath } from './paths.ts';
 
 const MAX_LINE_LENGTH = 2_000;
 const RULES_FILE = 'AGENTS.md';
@@ -44,7 +45,7 @@ export function readTool(outputs: ToolOutputs, shownRules: Set<string>) {
       await context.ask({ permission: 'read', patterns: [file], always: ['*'], metadata: {} });
       const read = (place: string) => readPlace(place, file, { offset, limit }, context);
       return atExactPath(real, read).catch((error: unknown) => {
-        throw isMissing(error) ? new Error(`File not found: ${file}`) : error;
+        throw isPathMissing(error) ? new Error(`File not found: ${file}`) : error;
       });
     },
   });

@@ -138,7 +138,7 @@ async function mcpTools({ mcp }: Instance): Promise<OfferedTool[]> {
     server.tools.map((tool): OfferedTool => ({
       name: openCodeMcpToolName(server.name, tool.name),
       description: tool.description ?? '',
-      jsonSchema: { properties: {}, ...tool.inputSchema },
+      jsonSchema: tool.inputSchema.properties ? tool.inputSchema : { properties: {}, ...tool.inputSchema },
       asksItself: false,
       // The server checks its own arguments.
       objection: () => undefined,

@@ -34,7 +34,9 @@ export class DeviceStateToolDisplayHistory implements ToolDisplayHistory {
     let isUnreadable = false;
     const remembered = records.find(access, key, () => (isUnreadable = true));
     if (remembered || isUnreadable || !call.descriptor) return remembered ?? call.descriptor;
-    records.set(access, key, ToolDescriptorSchema.parse(call.descriptor), timestamp());
+    const descriptor = ToolDescriptorSchema.parse(call.descriptor);
+    // An agent's next step would wait for the disk with each of its calls.
+    access.deviceState.withoutSync(() => records.set(access, key, descriptor, timestamp()));
     return call.descriptor;
   }
 
@@ -58,7 +60,9 @@ export class DeviceStateAccountingStore implements AccountingStore {
   }
 
   transaction<Value>(operation: () => Value): Value {
-    return this.#access().deviceState.transaction(operation);
+    const { deviceState } = this.#access();
+    // A chat's next prompt counts its whole history again.
+    return deviceState.withoutSync(() => deviceState.transaction(operation));
   }
 
   get(sessionId: string, key: string): AccountingEntry | null {

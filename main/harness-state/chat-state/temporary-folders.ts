@@ -1,4 +1,5 @@
-import { lstat, mkdir, readdir, readFile, realpath } from 'node:fs/promises';
+import { lstatSync, mkdirSync, readFileSync, realpathSync } from 'node:fs';
+import { readdir, realpath } from 'node:fs/promises';
 import { randomUUID } from 'node:crypto';
 import path from 'node:path';
 import { z } from 'zod';
@@ -54,17 +55,14 @@ export class ChatTemporaryFiles {
   ): Promise<{ readonly root: string; readonly directory: string }> {
     return this.#queue.run(async () => {
       await assertCurrent();
-      await mkdir(this.root, { recursive: true, mode: PRIVATE_FOLDER_MODE });
-      const root = await realpath(this.root);
-      const chat = await ensureFolder(
-        await ensureFolder(root, scopeFolderName(scope)),
-        chatFolderName(sessionId),
-      );
-      await assertCurrent();
-      if ((await readEnd(chat).catch(ignoreMissing)) !== null) await writeEnd(chat, null);
-      const directory = await ensureFolder(chat, 'files');
-      await assertCurrent();
-      return { root, directory };
+      mkdirSync(this.root, { recursive: true, mode: PRIVATE_FOLDER_MODE });
+      const root = realpathSync.native(this.root);
+      const chat = ensureFolder(ensureFolder(root, scopeFolderName(scope)), chatFolderName(sessionId));
+      if (!isWorking(chat)) {
+        await writeEnd(chat, null);
+        await assertCurrent();
+      }
+      return { root, directory: ensureFolder(chat, 'files') };
     });
   }
 
@@ -72,9 +70,8 @@ export class ChatTemporaryFiles {
   observe(scope: LocalDataScope, sessionId: string, isWorking: boolean): Promise<void> {
     const update = async () => {
       const chat = path.join(await realpath(this.root), scopeFolderName(scope), chatFolderName(sessionId));
-      await assertSafeFolder(chat);
-      if (((await readEnd(chat)) === null) !== isWorking)
-        await writeEnd(chat, isWorking ? null : this.#now());
+      assertSafeFolder(chat);
+      if ((readEnd(chat) === null) !== isWorking) await writeEnd(chat, isWorking ? null : this.#now());
     };
     return this.#queue.run(update).catch(ignoreMissing).catch(this.#onFailure);
   }
@@ -86,11 +83,11 @@ export class ChatTemporaryFiles {
       if (root === undefined) return;
       await this.#forEachOwned(root, (scopeFolder) =>
         this.#forEachOwned(scopeFolder, async (chat) => {
-          const endedAt = await readEnd(chat);
+          const endedAt = readEnd(chat);
           if (endedAt === null) {
             if (finishInterrupted) await writeEnd(chat, this.#now());
           } else if (this.#now() - endedAt >= CHAT_TEMP_RETENTION_MS) {
-            await assertSafeFolder(chat);
+            assertSafeFolder(chat);
             await removeTree(chat);
           }
         }),
@@ -113,7 +110,7 @@ export class ChatTemporaryFiles {
     for (const name of await readdir(parent)) {
       if (!SHA256_HEX_PATTERN.test(name)) continue;
       const folder = path.join(parent, name);
-      await assertSafeFolder(folder)
+      await Promise.try(() => assertSafeFolder(folder))
         .then(() => visit(folder))
         .catch(this.#onFailure);
     }
@@ -124,26 +121,38 @@ function chatFolderName(sessionId: string): string {
   return sha256(JSON.stringify(sessionId));
 }
 
-async function ensureFolder(parent: string, name: string): Promise<string> {
+// An agent asks for its folder before each file that it reads. One after the other, these steps would each wait for
+// whatever else the main thread does.
+
+function ensureFolder(parent: string, name: string): string {
   const folder = path.join(parent, name);
-  await mkdir(folder, { recursive: true, mode: PRIVATE_FOLDER_MODE });
-  await assertSafeFolder(folder);
+  mkdirSync(folder, { recursive: true, mode: PRIVATE_FOLDER_MODE });
+  assertSafeFolder(folder);
   return folder;
 }
 
-async function assertSafeFolder(folder: string): Promise<void> {
-  if (!(await lstat(folder)).isDirectory() || (await realpath(folder)) !== folder) {
+function assertSafeFolder(folder: string): void {
+  if (!lstatSync(folder).isDirectory() || realpathSync.native(folder) !== folder) {
     throw new Error('Unsafe temporary directory');
   }
 }
 
-async function readEnd(chat: string): Promise<number | null> {
+function isWorking(chat: string): boolean {
+  try {
+    return readEnd(chat) === null;
+  } catch (error) {
+    ignoreMissing(error);
+    return false;
+  }
+}
+
+function readEnd(chat: string): number | null {
   const file = path.join(chat, STATE_FILE);
-  const facts = await lstat(file);
+  const facts = lstatSync(file);
   try {
     if (!facts.isFile() || facts.nlink !== 1 || facts.size > MAX_STATE_BYTES)
       throw new TypeError('Unsafe file');
-    return StateSchema.parse(JSON.parse(await readFile(file, 'utf8'))).endedAt;
+    return StateSchema.parse(JSON.parse(readFileSync(file, 'utf8'))).endedAt;
   } catch (cause) {
     throw new Error('Invalid temporary state', { cause });
   }

@@ -9,6 +9,9 @@ import type { AdapterContext } from './context.ts';
 import { sessionUpserted } from './events/harness-event.ts';
 import { isWaiting, isWorking, later, withWorkTimePauses } from './session-records.ts';
 
+/** Each save waits for the disk, and a working chat is reported before every step. */
+const WORKING_TIME_RESOLUTION_MS = 5000;
+
 interface StateChange {
   /** Checked at the moment of writing; false saves nothing. */
   readonly onlyIf?: () => boolean;
@@ -33,6 +36,9 @@ export function saveState(
     if (onlyIf?.() === false) return binding;
     const state = (isWorking(asked) && openWait(context, sessionId)) || asked;
     const updatedAt = now(context);
+    const elapsed = Date.parse(updatedAt) - Date.parse(binding.updatedAt);
+    if (isWorking(state) && state === binding.state && Math.abs(elapsed) < WORKING_TIME_RESOLUTION_MS)
+      return binding;
     const stops = !isWorking(state) && (finished || state !== binding.state);
     const stoppedAt = waitingSince && isWaiting(state) && waitingSince < updatedAt ? waitingSince : updatedAt;
     return {

@@ -91,6 +91,11 @@ export class SqliteDeviceStateRepository {
     return this.#connection.transaction(operation);
   }
 
+  /** For records that can be made again: a power cut may undo what `write` does. */
+  withoutSync<Value>(write: () => Value): Value {
+    return this.#connection.withoutSync(write);
+  }
+
   get<Value>({
     scope,
     namespace,

@@ -56,3 +56,19 @@ test('a copy holds what still stands in the log', async () => {
   expect(copied.get('SELECT text FROM notes')).toMatchObject({ text: 'in the log' });
   copied.close();
 });
+
+test('only a write that may be lost does not wait for the disk, whatever becomes of it', () => {
+  const level = () => connection.get('PRAGMA synchronous')?.['synchronous'];
+  connection.exec('PRAGMA synchronous = FULL');
+  const full = level();
+  const within = connection.withoutSync(() => {
+    add('of no weight');
+    return level();
+  });
+  expect(within).not.toBe(full);
+  expect(level()).toBe(full);
+  expect(() => connection.withoutSync(() => connection.exec('nonsense'))).toThrow('syntax');
+  expect(connection.transaction(() => connection.withoutSync(level))).toBe(full);
+  expect(level()).toBe(full);
+  expect(texts()).toEqual(['of no weight']);
+});

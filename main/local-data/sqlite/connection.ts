@@ -117,6 +117,22 @@ export class SqliteConnection {
     }
   }
 
+  /**
+   * For what can be made again, in a database whose writes wait for the disk: this one does not. A power cut may undo it, a
+   * crash of this program cannot, and the next write that waits makes it last too.
+   */
+  withoutSync<Value>(write: () => Value): Value {
+    // The level cannot change within a transaction.
+    if (this.#depth > 0) return write();
+    const level = Number(this.get('PRAGMA synchronous')?.['synchronous']);
+    this.exec('PRAGMA synchronous = NORMAL');
+    try {
+      return write();
+    } finally {
+      this.exec(`PRAGMA synchronous = ${level}`);
+    }
+  }
+
   /** Until the write-ahead log is folded in, it holds every text that was deleted. This waits for the disk. */
   emptyLog(): void {
     this.exec('PRAGMA wal_checkpoint(TRUNCATE)');

@@ -9,7 +9,7 @@ import {
 } from '../../contracts/agents/tool-input.ts';
 import type { Hooks } from '../../contracts/engine/plugin.ts';
 import type { ToolDefinition } from '../../contracts/engine/tool.ts';
-import { fieldsOf, isPlainRecord } from '../../contracts/values/records.ts';
+import { fieldsOf, isPlainRecord, type PlainRecord } from '../../contracts/values/records.ts';
 import { cutWhole } from '../../contracts/values/text.ts';
 import { once } from '../../support/once.ts';
 import { composeHooks } from '../entry/compose.ts';
@@ -49,11 +49,15 @@ export function withTolerantTools(hooks: Hooks): Hooks {
       .filter(([, tool]) => tool.validation !== 'untouched')
       .map(([name, tool]) => [name, adapt(name, tool)]),
   );
+  // Every step offers the same schemas again.
+  const brief = new WeakMap<PlainRecord, PlainRecord>();
   const first: Hooks = {
     'tool.definition'({ toolID }, output) {
       // A connector's own schema is shown as it is.
-      const isOwn = adapted.has(toolID) || PRODUCT_TOOLS_BY_RUNTIME_NAME.has(toolID);
-      if (isOwn) output.jsonSchema = adapted.get(toolID)?.shown() ?? briefSchema(output.jsonSchema);
+      if (!adapted.has(toolID) && !PRODUCT_TOOLS_BY_RUNTIME_NAME.has(toolID)) return;
+      const given = output.jsonSchema;
+      output.jsonSchema = adapted.get(toolID)?.shown() ?? brief.get(given) ?? briefSchema(given);
+      brief.set(given, output.jsonSchema);
     },
     'tool.execute.before'({ tool }, output) {
       if (tool === 'invalid') throw invalidCall(output.args);
