@@ -24,3 +24,21 @@ test.each([
   page.remove();
   expect([text?.textContent, text?.parentElement?.style.color]).toEqual(['Sale', shown]);
 });
+
+test('links and bullets stay readable in a dark box, and keep a colour that the sender chose', () => {
+  const page = document.createElement('div');
+  const links = `<a href="https://a.example">Bill</a><a href="https://a.example" style="color: ${GREY}">Help</a>`;
+  page.append(
+    buildMail(
+      `<div style="background-color: ${NAVY}; color: ${BLACK}">${links}<ul><li>One</li></ul></div>${links}`,
+    ),
+  );
+  const style = document.createElement('style');
+  style.textContent = 'a { color: rgb(8, 79, 91); }';
+  document.body.append(style, page);
+  keepReadable(page);
+  const colors = Array.from(page.querySelectorAll<HTMLElement>('a, li'), (element) => element.style.color);
+  page.remove();
+  style.remove();
+  expect(colors).toEqual([WHITE, GREY, WHITE, '', GREY]);
+});

@@ -3,6 +3,8 @@
 
 /** Lower than any that a designer chooses for a text that is to be read. */
 const MIN_CONTRAST = 1.5;
+/** For colours that are not the sender's own choice, such as those of links. */
+const MIN_OWN_CONTRAST = 4.5;
 /** Texts this small are hidden on purpose, as for the preview in a list of mails. */
 const MIN_FONT_PX = 4;
 const MAX_TEXTS = 5_000;
@@ -14,18 +16,15 @@ const WHITE: Color = [255, 255, 255];
 /** Gives the texts that cannot be told from what is behind them a colour that can. */
 export function keepReadable(content: ParentNode & Node): void {
   const grounds = new Map<Element, Color>();
+  colorLinksAndBullets(content, grounds);
   const walker = document.createTreeWalker(content, NodeFilter.SHOW_TEXT);
   const unreadable: (readonly [text: Text, color: string])[] = [];
   for (let count = 0; count < MAX_TEXTS && walker.nextNode(); count += 1) {
     const text = walker.currentNode as Text;
     const parent = text.parentElement;
     if (parent === null || text.data.trim() === '') continue;
-    const { color, fontSize } = getComputedStyle(parent);
-    const written = colorOf(color);
-    if (written === null || parseFloat(fontSize) < MIN_FONT_PX) continue;
-    const ground = groundOf(parent, grounds);
-    if (contrast(written, ground) < MIN_CONTRAST)
-      unreadable.push([text, luminance(ground) > 0.2 ? 'rgb(0, 0, 0)' : 'rgb(255, 255, 255)']);
+    const color = readableColor(parent, MIN_CONTRAST, grounds);
+    if (color !== null) unreadable.push([text, color]);
   }
   for (const [text, color] of unreadable) {
     const readable = document.createElement('span');
@@ -33,6 +32,27 @@ export function keepReadable(content: ParentNode & Node): void {
     text.replaceWith(readable);
     readable.append(text);
   }
+}
+
+/** A link's underline and an entry's bullet have the colour of the element, not that of the text in it. */
+function colorLinksAndBullets(content: ParentNode, grounds: Map<Element, Color>): void {
+  const unreadable: (readonly [element: HTMLElement, color: string])[] = [];
+  for (const element of [...content.querySelectorAll<HTMLElement>('a[href], li')].slice(0, MAX_TEXTS)) {
+    const isOwnColor = element instanceof HTMLAnchorElement && element.style.color === '';
+    const color = readableColor(element, isOwnColor ? MIN_OWN_CONTRAST : MIN_CONTRAST, grounds);
+    if (color !== null) unreadable.push([element, color]);
+  }
+  for (const [element, color] of unreadable) element.style.color = color;
+}
+
+/** Null when what is written in the element can be read, or is hidden on purpose. */
+function readableColor(element: Element, minContrast: number, grounds: Map<Element, Color>): string | null {
+  const { color, fontSize } = getComputedStyle(element);
+  const written = colorOf(color);
+  if (written === null || parseFloat(fontSize) < MIN_FONT_PX) return null;
+  const ground = groundOf(element, grounds);
+  if (contrast(written, ground) >= minContrast) return null;
+  return luminance(ground) > 0.2 ? 'rgb(0, 0, 0)' : 'rgb(255, 255, 255)';
 }
 
 function groundOf(element: Element, known: Map<Element, Color>): Color {
