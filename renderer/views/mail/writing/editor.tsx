@@ -47,7 +47,8 @@ export function Editor({ ref, html, autoFocus, onChange }: EditorProps) {
     const html = pastedHtml(event.clipboardData.getData('text/html'));
     const text = event.clipboardData.getData('text/plain');
     if (html !== null) edit('insertHTML', html);
-    else if (text !== '') edit('insertText', text);
+    // Mail programs show a tab, and any run of plain blanks, as a single one.
+    else if (text !== '') edit('insertText', text.replaceAll('\t', '\u2003\u2003'));
     else toast({ tone: 'info', text: t('mail.attachPicture') });
   };
   return (
@@ -98,13 +99,9 @@ export function useFormats(editor: RefObject<HTMLDivElement | null>) {
     buttons: (
       <>
         {FORMATS.map(({ command, icon: Icon, label }) => (
-          <IconButton key={command} small label={t(label)} onClick={() => run(command)}>
-            <Icon size={16} strokeWidth={1.75} aria-hidden="true" />
-          </IconButton>
+          <IconButton icon={Icon} key={command} small label={t(label)} onClick={() => run(command)} />
         ))}
-        <IconButton small label={t('mail.format.link')} onClick={beginLink}>
-          <Link size={16} strokeWidth={1.75} aria-hidden="true" />
-        </IconButton>
+        <IconButton small icon={Link} label={t('mail.format.link')} onClick={beginLink} />
       </>
     ),
     linkField: link && (

@@ -13,8 +13,10 @@ test.each([
   ['<i>a</i><img src="https://a.example/p.png"><a href="javascript:x()">b</a>', '<i>a</i>b'],
   [
     '<table><tr><th>Lot</th><th><b>Price</b></th></tr>\n<tr><td><p>Huila</p></td>\n<td></td><td><p>420</p></td></tr></table>',
-    '<div>Lot\u2003<b>Price</b></div><div>Huila\u2003\u2003420</div>',
+    '<div>Lot | <b>Price</b></div><div>Huila |  | 420</div>',
   ],
+  ['<table><tr><td>Huila</td><td>12</td><td></td></tr></table>', '<div>Huila | 12 | </div>'],
+  ['<table><tr><td>Only one cell</td></tr></table>', null],
   ['<p>Only text</p>', null],
   ['<a href="https://a.example"><img src="https://a.example/p.png"></a>', null],
 ])('pasting %s writes %s', (html, written) => {

@@ -1,5 +1,6 @@
 // What is pasted into a mail, with the formats that the editor itself can write. Nothing of it is loaded.
 import { webAddress } from '../../../parts/markdown/links.tsx';
+import { parseForeign } from '../html.ts';
 
 const LEFT_OUT = new Set(['SCRIPT', 'STYLE', 'TITLE', 'META', 'LINK', 'NOSCRIPT', 'TEMPLATE']);
 const BLOCKS = new Set(
@@ -7,16 +8,17 @@ const BLOCKS = new Set(
 );
 const LISTS = new Set(['UL', 'OL', 'LI']);
 const FORMATS = 'a, b, i, li';
-/** An em space: unlike a tab, it stays as wide as it is in every mail program. */
-const CELL_GAP = '\u2003';
+const CELLS_IN_A_ROW = ':is(td, th) + :is(td, th)';
+/** Mail programs collapse tabs, and blanks alone would hide an empty cell. */
+const CELL_GAP = ' | ';
 
 /** Null when there is nothing to keep but plain text. */
 export function pastedHtml(html: string): string | null {
-  // The page's policy refuses style attributes, even in a document that is only parsed.
-  const parsable = html.replace(/<[a-z][^<>]*>/gi, (tag) => tag.replaceAll(/\sstyle\s*=/gi, ' data-style='));
   const content = document.createElement('div');
-  copyPasted(new DOMParser().parseFromString(parsable, 'text/html').body, content);
-  return content.querySelector(FORMATS) && content.textContent.trim() !== '' ? content.innerHTML : null;
+  const source = parseForeign(html);
+  copyPasted(source, content);
+  const isFormatted = content.querySelector(FORMATS) ?? source.querySelector(CELLS_IN_A_ROW);
+  return isFormatted && content.textContent.trim() !== '' ? content.innerHTML : null;
 }
 
 function copyPasted(source: Node, target: HTMLElement): void {
