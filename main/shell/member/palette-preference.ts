@@ -10,6 +10,8 @@ export class FilePalettePreferenceStore {
   readonly #file: PrivateRecordFile;
   readonly #writes = new SerialQueue();
   #current: Palette | null = null;
+  /** What the file holds, which a full disk may keep from following. */
+  #stored: Palette | null = null;
 
   constructor(file: string) {
     this.#file = new PrivateRecordFile(file, {
@@ -24,13 +26,17 @@ export class FilePalettePreferenceStore {
 
   /** A file that cannot be read is replaced by the next choice. */
   async load(): Promise<void> {
-    this.#current = await this.#file.readJson(parsePalette).catch(() => null);
+    this.#stored = await this.#file.readJson(parsePalette).catch(() => null);
+    this.#current = this.#stored;
   }
 
-  async save(palette: Palette): Promise<void> {
-    if (palette === this.#current) return;
+  save(palette: Palette): Promise<void> {
     this.#current = palette;
-    await this.#writes.run(() => this.#file.write(JSON.stringify({ schemaVersion: 1, palette })));
+    return this.#writes.run(async () => {
+      if (palette === this.#stored) return;
+      await this.#file.write(JSON.stringify({ schemaVersion: 1, palette }));
+      this.#stored = palette;
+    });
   }
 }
 

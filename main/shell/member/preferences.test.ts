@@ -3,7 +3,9 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { matchLocale, resolveLocale } from '../../contracts/desktop/locales.ts';
+import { testFolder } from '../../support/testing/folder.ts';
 import { FileDesktopLocalePreferenceStore } from './locale-preference.ts';
+import { FilePalettePreferenceStore } from './palette-preference.ts';
 import { FileAuthEmailPreferenceStore } from './sign-in-email.ts';
 
 test.each([
@@ -55,4 +57,16 @@ test('an address is remembered trimmed, and nothing else passes for one', async 
   }
   stored = new TextEncoder().encode('{"schemaVersion":1,"email":"x"}');
   await expect(store.load()).rejects.toThrow('Invalid email preference file');
+});
+
+test('a palette that could not be stored is stored when it is shown again', async () => {
+  const folder = path.join(testFolder({ private: 'in the way' }), 'private');
+  const file = path.join(folder, 'palette.json');
+  const store = new FilePalettePreferenceStore(file);
+  await expect(store.save('dark')).rejects.toThrow();
+  await rm(folder);
+  await store.save('dark');
+  const next = new FilePalettePreferenceStore(file);
+  await next.load();
+  expect(next.current).toBe('dark');
 });
