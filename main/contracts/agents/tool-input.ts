@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { UUID_PATTERN } from '../values/identifiers.ts';
+import { parseJson } from '../values/json.ts';
 import { isPlainRecord, type PlainRecord } from '../values/records.ts';
 import { mapInnerSchemas } from './inner-schemas.ts';
 
@@ -137,13 +138,7 @@ function closestIssues(issue: SchemaIssue): SchemaIssue[] {
 }
 
 function isQuotedJson(value: unknown): value is string {
-  if (typeof value !== 'string' || !/^\s*[[{]/.test(value)) return false;
-  try {
-    JSON.parse(value);
-    return true;
-  } catch {
-    return false;
-  }
+  return typeof value === 'string' && /^\s*[[{]/.test(value) && parseJson(value) !== undefined;
 }
 
 export function quotedJsonGuidance(quotedJson: string): string {

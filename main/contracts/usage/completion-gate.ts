@@ -1,3 +1,4 @@
+import { parseJson } from '../values/json.ts';
 import { isPlainRecord, type PlainRecord } from '../values/records.ts';
 
 const MAX_PENDING_BYTES = 33_554_432;
@@ -103,12 +104,7 @@ export function finishesResponse(event: Uint8Array): boolean {
   if (data.length === 0) return false;
   const text = data.join('\n').trim();
   if (text === '[DONE]') return true;
-  let message: unknown;
-  try {
-    message = JSON.parse(text);
-  } catch {
-    return true;
-  }
+  const message = parseJson(text);
   return !isPlainRecord(message) || isFinalMessage(message);
 }
 

@@ -4,6 +4,7 @@ import {
   throwIfCancelled,
   type AgentDataBrokerLimits,
 } from '../../contracts/agents/data-broker.ts';
+import { parseJson } from '../../contracts/values/json.ts';
 import { isPlainRecord, isWholeNumberWithin } from '../../contracts/values/records.ts';
 import { SupervisedProcess } from '../../support/child-process.ts';
 import type { SearchTerms } from '../sources/source.ts';
@@ -143,12 +144,7 @@ async function readMatches(
 }
 
 function parseMatchLocation(line: string): MatchLocation | null {
-  let message: unknown;
-  try {
-    message = JSON.parse(line);
-  } catch {
-    throw new AgentDataBrokerError('integrity_failed');
-  }
+  const message = parseJson(line);
   if (isPlainRecord(message) && message['type'] !== 'match') return null;
   const { path, line_number: lineNumber } =
     (isPlainRecord(message) && isPlainRecord(message['data']) && message['data']) || {};
