@@ -19,6 +19,14 @@ const scope = {
   accountId: '11111111-1111-4111-8111-111111111111',
   organizationId: '22222222-2222-4222-8222-222222222222',
 };
+const feedInput: FeedPageInput = {
+  scope,
+  sinceRevision: 5,
+  afterRevision: 5,
+  untilRevision: null,
+  after: null,
+  limit: 20,
+};
 const TASK = '33333333-3333-4333-8333-333333333333';
 const digest = (digit: string) => digit.repeat(64);
 const fingerprints = { library: digest('a'), organization: digest('b') };
@@ -161,26 +169,17 @@ test.each([
   ['with an unknown kind', [{ ...position(6), kind: 'moved' }], position(6), {}, 'kind is unknown'],
 ])('a feed page %s', async (_, entries, nextCursor, more, refusal) => {
   const page = { ...reply, done: true, entries, nextCursor, resync: false, untilRevision: 9, ...more };
-  const input: FeedPageInput = {
-    scope,
-    sinceRevision: 5,
-    afterRevision: 5,
-    untilRevision: null,
-    after: null,
-    limit: 20,
-  };
-  const read = answering(page).feed.readFeedPage(input);
+  const read = answering(page).feed.readFeedPage(feedInput);
   if (refusal === null) expect(await read).toEqual(page);
   else expect(await reasonOf(read)).toContain(refusal);
 });
 
 test('a bad question is never sent', async () => {
   const { feed, v5, calls } = answering({});
-  const page = { scope, sinceRevision: 5, afterRevision: 5, untilRevision: null, after: null, limit: 20 };
   const bad = [
-    feed.readFeedPage({ ...page, afterRevision: 4 }),
-    feed.readFeedPage({ ...page, untilRevision: 4 }),
-    feed.readFeedPage({ ...page, limit: 21 }),
+    feed.readFeedPage({ ...feedInput, afterRevision: 4 }),
+    feed.readFeedPage({ ...feedInput, untilRevision: 4 }),
+    feed.readFeedPage({ ...feedInput, limit: 21 }),
     feed.readFeedBootstrap({ scope, collection: 'tasks', afterId: '../x', limit: 1 }),
     feed.checkFeedHead({ ...scope, accountId: 'x' }, null),
     v5.readReceipt(scope, { taskIds: ['x'], workflowIds: [] }),
@@ -369,14 +368,6 @@ test.each(oddForms)('a record that cannot be read is missing, and its older form
 
   const entries = [{ ...position(6), kind: 'record', record: record('b', odd) }];
   const page = { ...reply, done: true, entries, nextCursor: position(6), resync: false, untilRevision: 9 };
-  const feedInput = {
-    scope,
-    sinceRevision: 5,
-    afterRevision: 5,
-    untilRevision: null,
-    after: null,
-    limit: 20,
-  };
   expect((await answering(page).feed.readFeedPage(feedInput)).entries).toEqual([removal(6)]);
 
   const { v4 } = answering({ ...place, ...last, records, tombstones: [] });

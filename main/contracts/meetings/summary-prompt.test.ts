@@ -1,22 +1,6 @@
 import { expect, test } from 'vitest';
-import type { MeetingRecord } from './records.ts';
 import { isMeetingSummaryPrompt, meetingSummaryPrompt } from './summary-prompt.ts';
-
-const MEETING: MeetingRecord = {
-  id: 'm1',
-  eventId: null,
-  title: 'The "Lindholm" lease',
-  startedAt: '2026-10-14T12:00:00.000Z',
-  endedAt: '2026-10-14T12:45:00.000Z',
-  attendees: [
-    { name: 'Ingrid', address: 'ingrid@example.com' },
-    { name: null, address: 'sam@example.com' },
-  ],
-  status: 'transcribed',
-  summarySessionId: null,
-  failure: null,
-  summaryPath: 'Meetings/lease/summary.md',
-};
+import { MEETING } from './testing/meeting.ts';
 
 test('the prompt has the local time, the guests and front matter that parses', () => {
   const prompt = meetingSummaryPrompt(MEETING, 'en', 'Europe/Stockholm');

@@ -4,7 +4,7 @@ import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { automation, offline, SCOPE } from '../../automations/testing/world.ts';
 import { CloudSupabaseError } from '../../cloud/errors.ts';
 import type { TaskRecurrence } from '../../contracts/automations/recurrence.ts';
-import type { MeetingRecord } from '../../contracts/meetings/records.ts';
+import { MEETING } from '../../contracts/meetings/testing/meeting.ts';
 import { ListenerSet } from '../../contracts/values/listeners.ts';
 import { jsonSize } from '../../contracts/values/text.ts';
 import { SqliteConnection } from '../../local-data/sqlite.ts';
@@ -23,21 +23,6 @@ import {
 import { MeetingFollowUp } from './follow-up.ts';
 import { MeetingSummaryRelayError, meetingSummaryTitle } from './summary-chat.ts';
 
-const MEETING: MeetingRecord = {
-  id: 'm1',
-  eventId: null,
-  title: 'The "Lindholm" lease',
-  startedAt: '2026-10-14T12:00:00.000Z',
-  endedAt: '2026-10-14T12:45:00.000Z',
-  attendees: [
-    { name: 'Ingrid', address: 'ingrid@example.com' },
-    { name: null, address: 'sam@example.com' },
-  ],
-  status: 'transcribed',
-  summarySessionId: null,
-  failure: null,
-  summaryPath: 'Meetings/lease/summary.md',
-};
 const line = (startSeconds: number, text: string): TranscriptLine => ({
   source: 'you',
   startSeconds,
