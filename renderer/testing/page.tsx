@@ -44,8 +44,11 @@ function isValidRequest(operation: string, payload: unknown): boolean {
   }
 }
 
-/** Shows a part of the window to a signed-in member. What the test gives no answer for stays unanswered. */
-export async function showPage(part: ReactNode, answers: Answers) {
+/**
+ * Shows a part of the window to a signed-in member. What the test gives no answer for stays unanswered; `others` are the
+ * parts of the runtime that answer in a way of their own.
+ */
+export async function showPage(part: ReactNode, answers: Answers, others: Partial<DesktopApi> = {}) {
   const methods = Object.keys(productOperations).map((name) => {
     const given = answers[name];
     const reply = async (payload: never, commandId?: string) => {
@@ -68,7 +71,13 @@ export async function showPage(part: ReactNode, answers: Answers) {
     },
     onChanged: () => () => undefined,
   };
-  const desktop = { product, mail, plans, onRuntimeChanged: () => () => undefined } as unknown as DesktopApi;
+  const desktop = {
+    product,
+    mail,
+    plans,
+    onRuntimeChanged: () => () => undefined,
+    ...others,
+  } as unknown as DesktopApi;
   const page = document.createElement('div');
   document.body.append(page);
   const root = createRoot(page);

@@ -35,7 +35,7 @@ export function answerValues(fields: readonly InlineField[], answer: string, t: 
   );
 }
 
-/** The message that answered a form, also one that still waits in the queue. */
+/** The latest message that answered a form, also one that is on its way or waits in the queue. */
 export function useSentAnswer(session: HarnessSession, partId: string, title: string): string | null {
   const chats = useChats();
   const isAnswer = (text: string) => text === title || text.startsWith(`${title}\n`);
@@ -44,10 +44,10 @@ export function useSentAnswer(session: HarnessSession, partId: string, title: st
       .slice(messages.findLastIndex(({ parts }) => parts.some(({ id }) => id === partId)) + 1)
       .flatMap(({ role, parts }) => (role === 'user' ? parts : []))
       .flatMap((part) => (part.kind === 'text' ? part.text : []))
-      .find(isAnswer),
+      .findLast(isAnswer),
   );
-  const queued = useCellValue(chats.outbox(session.id).record, ({ followUps }) =>
-    followUps.map(({ prompt }) => prompt.text).find(isAnswer),
+  const waiting = useCellValue(chats.outbox(session.id).record, ({ ordinarySend, followUps }) =>
+    [ordinarySend, ...followUps].flatMap((one) => one?.prompt.text ?? []).findLast(isAnswer),
   );
-  return sent ?? queued ?? null;
+  return waiting ?? sent ?? null;
 }

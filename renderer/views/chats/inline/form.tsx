@@ -14,11 +14,6 @@ import { useReply } from './use-reply.ts';
 
 const MAX_VALUE_LENGTH = 2000;
 
-interface FormState {
-  readonly values: readonly string[];
-  readonly sent: boolean;
-}
-
 interface InlineFormProps {
   readonly block: Extract<InlineBlock, { type: 'form' }>;
   readonly session: HarnessSession;
@@ -31,9 +26,12 @@ export function InlineForm({ block: { title, fields, submit }, session, partId, 
   const { t } = useTexts();
   const reply = useReply(session);
   // The conversation is virtualized, so the form is unmounted whenever it scrolls out of view.
-  const [typed, keep] = useKeptState<FormState | null>(`inline:${id}`, () => null);
+  const [typed, keep] = useKeptState<readonly string[] | null>(`inline:${id}`, () => null);
   const answer = useSentAnswer(session, partId, title);
-  const { values, sent } = typed ?? { values: answerValues(fields, answer ?? '', t), sent: answer !== null };
+  const values = typed ?? answerValues(fields, answer ?? '', t);
+  const text = answerText(title, fields, values, t);
+  // The message of a refused answer goes back to the message box.
+  const sent = answer !== null && (typed === null || text === answer);
   const [tried, setTried] = useState(false);
   const valueOf = (place: number) => values[place]?.trim() ?? '';
   const missing = fields.map(
@@ -50,8 +48,8 @@ export function InlineForm({ block: { title, fields, submit }, session, partId, 
         ?.focus();
       return;
     }
-    reply(answerText(title, fields, values, t));
-    keep({ values, sent: true });
+    keep(values);
+    reply(text);
   };
   return (
     <form className={css.form} onSubmit={onSubmit}>
@@ -62,7 +60,7 @@ export function InlineForm({ block: { title, fields, submit }, session, partId, 
           name={`${id}:${place}`}
           value={values[place] ?? ''}
           fault={tried && missing[place] ? t('inline.required') : null}
-          onChange={(value) => keep({ values: values.with(place, value), sent: false })}
+          onChange={(value) => keep(values.with(place, value))}
         />
       ))}
       <div className={css.buttons}>
