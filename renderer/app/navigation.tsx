@@ -76,9 +76,12 @@ export function Navigation(props: NavigationProps) {
       onKeyDown={onKeyDown}
     >
       <div className={css.drag}>
-        <IconButton small label={t(folded ? 'shell.unfold' : 'shell.fold')} onClick={open ? onClose : onFold}>
-          <PanelLeft size={16} strokeWidth={1.75} aria-hidden="true" />
-        </IconButton>
+        <IconButton
+          small
+          icon={PanelLeft}
+          label={t(folded ? 'shell.unfold' : 'shell.fold')}
+          onClick={open ? onClose : onFold}
+        />
       </div>
       <div className={css.brand}>
         <ProductMark />

@@ -144,3 +144,16 @@ export function usePages<Name extends ReadingName, Query, Item>(
   const state = useSyncExternalStore(list.subscribe, list.get);
   return { ...state, readMore: list.readMore, reload: list.reload };
 }
+
+/** Reads on to the end, for a list that is searched or sorted as a whole. */
+export function useAllPages<Name extends ReadingName, Query, Item>(
+  source: PageSource<Name, Query, Item>,
+  query: Query,
+) {
+  const list = usePages(source, query);
+  const { more, loading, fault, readMore } = list;
+  useEffect(() => {
+    if (more && !loading && fault === null) readMore();
+  }, [more, loading, fault, readMore]);
+  return list;
+}

@@ -1,4 +1,5 @@
-import type { ComponentProps, MouseEvent, ReactNode } from 'react';
+import type { LucideIcon } from 'lucide-react';
+import type { ComponentProps, MouseEvent } from 'react';
 import css from './button.module.css';
 import { classes } from './classes.ts';
 import { Hint } from './hint.tsx';
@@ -44,16 +45,26 @@ export function Button({
   );
 }
 
-interface IconButtonProps extends Omit<ButtonProps, 'children'> {
+interface IconButtonProps extends ButtonProps {
   /** Names the button for those who cannot see the icon, and as its hint. */
   readonly label: string;
-  readonly children: ReactNode;
+  /** One that is drawn in another way is given as the content. */
+  readonly icon?: LucideIcon;
 }
 
-export function IconButton({ label, look = 'quiet', className, ...props }: IconButtonProps) {
+export function IconButton({
+  label,
+  icon: Icon,
+  look = 'quiet',
+  className,
+  children,
+  ...props
+}: IconButtonProps) {
   return (
     <Hint text={label}>
-      <Button {...props} look={look} aria-label={label} className={classes(css.icon, className)} />
+      <Button {...props} look={look} aria-label={label} className={classes(css.icon, className)}>
+        {Icon ? <Icon size={16} strokeWidth={1.75} aria-hidden="true" /> : children}
+      </Button>
     </Hint>
   );
 }

@@ -1,5 +1,5 @@
-import { Dialog as Layer, DialogHeading } from '@ariakit/react/dialog';
-import { useState, type CSSProperties, type ReactNode } from 'react';
+import { Dialog as Layer, DialogHeading, type DialogProps as LayerProps } from '@ariakit/react/dialog';
+import { useState, type ComponentProps, type CSSProperties, type ReactNode } from 'react';
 import { useIsShown } from '../data/shown.ts';
 import { useTexts } from '../i18n/context.tsx';
 import { Button } from './button.tsx';
@@ -27,23 +27,40 @@ function buttonOfMenu(): HTMLElement | null {
   return menu ? document.querySelector<HTMLElement>(`[aria-controls="${CSS.escape(menu.id)}"]`) : null;
 }
 
-/** A layer over the dimmed window. It is there as long as it is rendered; Escape asks to close it. */
-export function Dialog({ title, width, short, persistent, onClose, className, children }: DialogProps) {
+interface DialogLayerProps extends Omit<LayerProps, 'open' | 'backdrop' | 'style' | 'width'> {
+  readonly width?: number | undefined;
+}
+
+/**
+ * A layer over the dimmed window. It is there as long as it is rendered; Escape asks to close it. A dialog that is not
+ * laid out as usual has its own heading in it, and a `RecoveryStrip`.
+ */
+export function DialogLayer({ width, className, ...props }: DialogLayerProps) {
   const [finalFocus] = useState(buttonOfMenu);
   return (
     <Layer
       open
-      onClose={onClose}
       {...(finalFocus && { finalFocus })}
-      hideOnInteractOutside={!persistent}
+      {...props}
       backdrop={<div className={css.backdrop} />}
-      className={classes(css.dialog, short && css.short, className)}
+      className={classes(css.dialog, className)}
       style={width === undefined ? {} : ({ '--dialog-width': `${width}px` } as CSSProperties)}
+    />
+  );
+}
+
+export function Dialog({ title, width, short, persistent, onClose, className, children }: DialogProps) {
+  return (
+    <DialogLayer
+      width={width}
+      hideOnInteractOutside={!persistent}
+      className={classes(short && css.short, className)}
+      onClose={onClose}
     >
       <DialogHeading className={css.title}>{title}</DialogHeading>
       <RecoveryStrip />
       {children}
-    </Layer>
+    </DialogLayer>
   );
 }
 
@@ -66,6 +83,41 @@ export function useRefusal() {
 /** Why something was not done; nothing without a reason. */
 export const Refusal = ({ text }: { readonly text: string | null }) =>
   text !== null && <FaultLine>{text}</FaultLine>;
+
+/**
+ * Runs what a dialog asks for, and then closes it. While there is a reason why it could not be done, the dialog stays and
+ * shows that.
+ */
+export function useDialogAction(onClose: () => void) {
+  const isShown = useIsShown();
+  const [working, setWorking] = useState(false);
+  const [refusal, setRefusal] = useRefusal();
+  /** The action returns the reason, or null once it is done. */
+  const run = async (action: () => Promise<string | null>): Promise<boolean> => {
+    if (working) return false;
+    setWorking(true);
+    const reason = await action();
+    setWorking(false);
+    setRefusal(reason);
+    if (reason === null && isShown()) onClose();
+    return reason === null;
+  };
+  return { run, working, refusal, setRefusal };
+}
+
+/** For a dialog with a submit button, which Enter in a field presses too. */
+export function DialogForm({ onSubmit, ...props }: ComponentProps<'form'>) {
+  return (
+    <form
+      {...props}
+      className={css.form}
+      onSubmit={(event) => {
+        event.preventDefault();
+        onSubmit?.(event);
+      }}
+    />
+  );
+}
 
 /** One of them leaves the dialog. The mark says so, or a hidden button in English would be added for it. */
 export const DialogActions = ({ children }: { readonly children: ReactNode }) => (
@@ -99,16 +151,7 @@ export function Confirmation({
   onClose,
 }: ConfirmationProps) {
   const { t } = useTexts();
-  const [working, setWorking] = useState(false);
-  const [refusal, setRefusal] = useRefusal();
-  const isShown = useIsShown();
-  const confirm = async () => {
-    setWorking(true);
-    const reason = (await onConfirm()) ?? null;
-    setWorking(false);
-    setRefusal(reason);
-    if (reason === null && isShown()) onClose();
-  };
+  const { run, working, refusal } = useDialogAction(onClose);
   return (
     <Dialog title={title} width={420} short onClose={onClose}>
       <DialogText>{text}</DialogText>
@@ -121,7 +164,7 @@ export function Confirmation({
         <Button
           look={critical ? 'criticalFilled' : 'filled'}
           working={working}
-          onClick={() => void confirm()}
+          onClick={() => void run(async () => (await onConfirm()) ?? null)}
         >
           {action}
         </Button>

@@ -52,11 +52,7 @@ export function ViewFrame(props: ViewFrameProps) {
     <>
       <header className={css.bar} data-region>
         <OpenNavigation />
-        {onBack && (
-          <IconButton small label={t('common.back')} onClick={onBack}>
-            <ArrowLeft size={16} strokeWidth={1.75} aria-hidden="true" />
-          </IconButton>
-        )}
+        {onBack && <IconButton small icon={ArrowLeft} label={t('common.back')} onClick={onBack} />}
         <h1 className={classes(css.title, onBack && css.opened)}>{title}</h1>
         {beside}
         <div className={css.actions}>{actions}</div>
@@ -127,9 +123,7 @@ export function OpenNavigation() {
   const { waiting, open } = use(HiddenNavigationContext);
   return (
     <span className={css.menu}>
-      <IconButton small label={t('shell.openNavigation')} onClick={open}>
-        <MenuIcon size={16} strokeWidth={1.75} aria-hidden="true" />
-      </IconButton>
+      <IconButton small icon={MenuIcon} label={t('shell.openNavigation')} onClick={open} />
       {waiting > 0 && <Attention count={waiting} label={t('shell.waiting', { count: waiting })} />}
     </span>
   );

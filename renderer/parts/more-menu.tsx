@@ -1,21 +1,26 @@
 import { Ellipsis } from 'lucide-react';
-import type { ReactNode } from 'react';
+import type { ComponentProps, ReactNode } from 'react';
 import { useTexts } from '../i18n/context.tsx';
 import { IconButton } from './button.tsx';
 import { Menu } from './menu.tsx';
 
-/** What is done to the open thing now and then. */
-export function MoreMenu({ children }: { readonly children: ReactNode }) {
+interface MoreMenuProps extends Pick<ComponentProps<typeof IconButton>, 'tabIndex' | 'className'> {
+  /** Names the thing that it is about, where several of them stand in a list. */
+  readonly label?: string;
+  readonly portal?: boolean;
+  readonly children: ReactNode;
+}
+
+/** What is done to a thing now and then. */
+export function MoreMenu({ label, portal = false, children, ...button }: MoreMenuProps) {
   const { t } = useTexts();
+  const name = label ?? t('common.more');
   return (
     <Menu
-      label={t('common.more')}
+      label={name}
+      portal={portal}
       placement="bottom-end"
-      button={
-        <IconButton small label={t('common.more')}>
-          <Ellipsis size={16} strokeWidth={1.75} aria-hidden="true" />
-        </IconButton>
-      }
+      button={<IconButton small icon={Ellipsis} label={name} {...button} />}
     >
       {children}
     </Menu>

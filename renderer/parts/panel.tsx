@@ -18,14 +18,10 @@ export function PanelBar({ text, onText, onClose, children }: PanelBarProps) {
   const { t } = useTexts();
   return (
     <div className={css.bar}>
-      <IconButton small label={t('common.back')} className={css.back} onClick={onClose}>
-        <ChevronLeft size={16} strokeWidth={1.75} aria-hidden="true" />
-      </IconButton>
+      <IconButton small icon={ChevronLeft} label={t('common.back')} className={css.back} onClick={onClose} />
       <p title={text}>{onText ? <LinkButton onClick={onText}>{text}</LinkButton> : text}</p>
       {children}
-      <IconButton small label={t('common.close')} className={css.close} onClick={onClose}>
-        <X size={16} strokeWidth={1.75} aria-hidden="true" />
-      </IconButton>
+      <IconButton small icon={X} label={t('common.close')} className={css.close} onClick={onClose} />
     </div>
   );
 }

@@ -144,9 +144,12 @@ export function SidePanelControls() {
   return (
     <div className={css.controls}>
       {below && (
-        <IconButton small label={t('sidePanel.backTo', { name: below.label })} onClick={back}>
-          <ArrowLeft size={16} strokeWidth={1.75} aria-hidden="true" />
-        </IconButton>
+        <IconButton
+          small
+          icon={ArrowLeft}
+          label={t('sidePanel.backTo', { name: below.label })}
+          onClick={back}
+        />
       )}
       {!narrow && (
         <IconButton
@@ -157,9 +160,7 @@ export function SidePanelControls() {
           <Size size={14} strokeWidth={1.75} aria-hidden="true" />
         </IconButton>
       )}
-      <IconButton small label={t('sidePanel.close')} onClick={close}>
-        <X size={16} strokeWidth={1.75} aria-hidden="true" />
-      </IconButton>
+      <IconButton small icon={X} label={t('sidePanel.close')} onClick={close} />
     </div>
   );
 }

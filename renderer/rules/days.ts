@@ -9,6 +9,8 @@ export function localDay(date: Date): string {
   return `${part(date.getFullYear(), 4)}-${part(date.getMonth() + 1, 2)}-${part(date.getDate(), 2)}`;
 }
 
+export const ownTimeZone = (): string => Intl.DateTimeFormat().resolvedOptions().timeZone;
+
 /** The time as its fields hold it: "09:30". */
 export function localClock(date: Date): string {
   return date.toTimeString().slice(0, 5);

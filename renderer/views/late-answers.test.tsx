@@ -1,10 +1,9 @@
 import type { ReactNode } from 'react';
 import { expect, test, vi } from 'vitest';
+import { NameDialog } from '../parts/name-dialog.tsx';
 import { after, click, showPage, value } from '../testing/page.tsx';
 import { Review } from './automations/review.tsx';
-import { RenameDialog } from './chats/rename-dialog.tsx';
 import { LinkFolderDialog } from './folders/link-dialog.tsx';
-import { TitleDialog } from './meetings/title-dialog.tsx';
 import { HandOver } from './people/handover.tsx';
 import { ArchiveProject } from './projects/archive.tsx';
 import { EditMap } from './projects/edit-map.tsx';
@@ -76,17 +75,10 @@ test.each<[name: string, action: string, dialog: (props: Answering) => ReactNode
     ),
   ],
   [
-    'renaming a chat',
+    'giving something a name',
     'Save',
     ({ answer, onClose }) => (
-      <RenameDialog title="" name="Lot" maxLength={9} onRename={answer} onClose={onClose} />
-    ),
-  ],
-  [
-    'naming a meeting',
-    'Record',
-    ({ answer, onClose }) => (
-      <TitleDialog heading="" action="Record" initial="" onSubmit={answer} onClose={onClose} />
+      <NameDialog title="" label="Name" name="Lot" maxLength={9} onSave={answer} onClose={onClose} />
     ),
   ],
 ])('the dialog for %s closes when that is done, and no other one', async (_name, action, dialog) => {

@@ -5,10 +5,10 @@ import { OfflineNotice } from '../../app/offline.tsx';
 import { useNavigation } from '../../app/route.tsx';
 import { useKeptState } from '../../data/kept.tsx';
 import { useTexts } from '../../i18n/context.tsx';
-import { Switcher } from '../../parts/choices.tsx';
 import { focusSoon } from '../../parts/focus.ts';
 import { ViewFrame } from '../../parts/frame.tsx';
 import { Failure, SkeletonRows } from '../../parts/states.tsx';
+import { WhoseSwitcher } from '../boards/whose.tsx';
 import { ProjectPlace } from '../projects/place.tsx';
 import { CloudButton } from '../tasks/cloud-button.tsx';
 import css from './automations.module.css';
@@ -31,17 +31,7 @@ export default function Automations() {
       beside={project && <ProjectPlace project={project} />}
       actions={
         <>
-          {project?.kind === 'shared' && (
-            <Switcher
-              label={t('boards.whose')}
-              value={mine ? 'mine' : 'all'}
-              options={[
-                { value: 'all', label: t('boards.all') },
-                { value: 'mine', label: t('boards.mine') },
-              ]}
-              onChange={(value) => setMine(value === 'mine')}
-            />
-          )}
+          {project?.kind === 'shared' && <WhoseSwitcher mine={mine} onChange={setMine} />}
           {project?.role === 'manager' && (
             <CloudButton small aria-label={t('automations.new')} onClick={() => setCreating(true)}>
               <Plus size={14} strokeWidth={2} aria-hidden="true" />

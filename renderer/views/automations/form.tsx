@@ -1,18 +1,18 @@
-import { useEffect, useId, useState } from 'react';
+import { useId, useState } from 'react';
 import type { AutomationTiming } from '../../../main/contracts/automations/schedule.ts';
 import { isKnownTimeZone } from '../../../main/contracts/values/times.ts';
 import { localParts } from '../../../main/contracts/values/wall-time.ts';
 import { useReading } from '../../data/context.tsx';
 import { useNow } from '../../data/now.ts';
-import { usePages } from '../../data/pages.ts';
-import { useIsShown } from '../../data/shown.ts';
+import { useAllPages } from '../../data/pages.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button, LinkButton } from '../../parts/button.tsx';
-import { Dialog, DialogActions, Refusal, useRefusal } from '../../parts/dialog.tsx';
+import { Dialog, DialogActions, DialogForm, Refusal, useDialogAction } from '../../parts/dialog.tsx';
 import { FaultLine } from '../../parts/fault-line.tsx';
 import { TextField } from '../../parts/field.tsx';
 import { Select } from '../../parts/menu.tsx';
 import { SkeletonRows } from '../../parts/states.tsx';
+import { ownTimeZone } from '../../rules/days.ts';
 import { distinctNames, LIBRARY, shelfLines, type LibraryItem } from '../library/items.ts';
 import { useOrigins } from '../library/origins.ts';
 import forms from '../projects/forms.module.css';
@@ -22,7 +22,7 @@ import { withVariableLabels } from '../templates/variables.tsx';
 import { automationFaultText, settingsOf, useAutomationCommands, type Automation } from './commands.ts';
 import css from './dialogs.module.css';
 import { draftOf, ScheduleFields, scheduleOf } from './schedule-fields.tsx';
-import { nextRuns, ownTimeZone } from './schedule.ts';
+import { nextRuns } from './schedule.ts';
 
 const PREVIEWED_RUNS = 3;
 
@@ -44,9 +44,7 @@ export function AutomationForm({ projectId, automation: opened, onClose }: Autom
   const [template, setTemplate] = useState<LibraryItem>();
   const [draft, setDraft] = useState(() => draftOf(automation?.schedule));
   const [timeZone, setTimeZone] = useState(automation?.timeZone ?? ownTimeZone);
-  const [working, setWorking] = useState(false);
-  const [refusal, setRefusal] = useRefusal();
-  const isShown = useIsShown();
+  const { run, working, refusal, setRefusal } = useDialogAction(onClose);
   const schedule = scheduleOf(draft);
   const isZone = isKnownTimeZone(timeZone);
   const timing =
@@ -55,25 +53,16 @@ export function AutomationForm({ projectId, automation: opened, onClose }: Autom
       : null;
   const settings = automation ? settingsOf(automation) : template && newSettings(projectId, template);
 
-  const submit = async () => {
-    if (working || !timing) return;
-    if (!settings) return setRefusal(t('automations.form.chooseTemplate'));
-    setWorking(true);
-    const reason = await save({ ...settings, schedule: timing.schedule, timeZone });
-    setWorking(false);
-    setRefusal(reason);
-    if (reason === null && isShown()) onClose();
+  const submit = () => {
+    if (!timing) return;
+    const { schedule: chosen } = timing;
+    void run(async () =>
+      settings ? save({ ...settings, schedule: chosen, timeZone }) : t('automations.form.chooseTemplate'),
+    );
   };
   return (
     <Dialog title={automation?.title ?? t('automations.new')} width={480} persistent onClose={onClose}>
-      <form
-        className={forms.form}
-        noValidate
-        onSubmit={(event) => {
-          event.preventDefault();
-          void submit();
-        }}
-      >
+      <DialogForm noValidate onSubmit={submit}>
         {!automation && (
           <TemplateChoice
             chosen={template}
@@ -126,7 +115,7 @@ export function AutomationForm({ projectId, automation: opened, onClose }: Autom
             {t('common.save')}
           </CloudButton>
         </DialogActions>
-      </form>
+      </DialogForm>
     </Dialog>
   );
 }
@@ -185,10 +174,7 @@ interface TemplateChoiceProps {
 
 function TemplateChoice({ chosen, onChoose }: TemplateChoiceProps) {
   const { t, locale } = useTexts();
-  const { items, more, first, loading, fault, readMore, reload } = usePages(LIBRARY, { componentType: null });
-  useEffect(() => {
-    if (more && !loading && fault === null) readMore();
-  }, [more, loading, fault, readMore]);
+  const { items, more, first, fault, reload } = useAllPages(LIBRARY, { componentType: null });
   const originOf = useOrigins();
   const templates = shelfLines(items, { locale, originOf }).flatMap((line) =>
     line.kind === 'item' && line.item.componentType !== 'skill' ? [line.item] : [],

@@ -83,14 +83,13 @@ export function AutomationRow({ project, automation, own, hasFailed, onAction }:
         <div>
           <IconButton
             small
+            icon={Open}
             label={t('common.pair', {
               label: t(editable ? 'automations.edit' : 'automations.look'),
               value: title,
             })}
             onClick={() => onAction(editable ? 'edit' : 'look')}
-          >
-            <Open size={16} strokeWidth={1.75} aria-hidden="true" />
-          </IconButton>
+          />
           {editable && (
             <MoreMenu>
               <MenuItem icon={Eye} onSelect={() => onAction('look')}>

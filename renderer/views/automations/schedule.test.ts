@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import { en } from '../../i18n/en/index.ts';
 import { createTexts } from '../../i18n/texts.ts';
-import { ownTimeZone, scheduleText } from './schedule.ts';
+import { ownTimeZone } from '../../rules/days.ts';
+import { scheduleText } from './schedule.ts';
 
 test.each([
   ['*/20 * * * *', /^Every 20 minutes$/],

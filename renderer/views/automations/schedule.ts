@@ -1,8 +1,7 @@
 import { cronField, type TaskRecurrenceSchedule } from '../../../main/contracts/automations/recurrence.ts';
 import { automationOccurrence, type AutomationTiming } from '../../../main/contracts/automations/schedule.ts';
 import type { Texts } from '../../i18n/texts.ts';
-
-export const ownTimeZone = () => Intl.DateTimeFormat().resolvedOptions().timeZone;
+import { ownTimeZone } from '../../rules/days.ts';
 
 /** 1 is Monday, as 1 January 2024 was. */
 export function weekdayName(day: number, region: string, weekday: 'long' | 'short'): string {

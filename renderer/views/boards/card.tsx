@@ -1,12 +1,11 @@
-import { Ellipsis } from 'lucide-react';
 import { memo, useId, type PointerEvent } from 'react';
 import { stageLook } from '../../../main/contracts/boards/board-rules.ts';
 import { useAccount } from '../../app/account.tsx';
 import { useTexts } from '../../i18n/context.tsx';
-import { IconButton } from '../../parts/button.tsx';
 import { classes } from '../../parts/classes.ts';
 import { PersonMark } from '../../parts/marks.tsx';
-import { Menu, MenuItem, MenuSection } from '../../parts/menu.tsx';
+import { MenuItem, MenuSection } from '../../parts/menu.tsx';
+import { MoreMenu } from '../../parts/more-menu.tsx';
 import shared from '../../parts/row.module.css';
 import { Spinner } from '../../parts/spinner.tsx';
 import { StageIcon } from '../../parts/stage.tsx';
@@ -75,20 +74,11 @@ export const BoardCard = memo(function BoardCard({
           {card.title}
         </button>
         {onMove && !card.completed && !moving && (
-          <Menu
-            label={t('boards.cardMenu', { title: card.title })}
-            placement="bottom-end"
+          <MoreMenu
             portal
-            button={
-              <IconButton
-                small
-                tabIndex={tabIndex}
-                className={css.menu}
-                label={t('boards.cardMenu', { title: card.title })}
-              >
-                <Ellipsis size={14} strokeWidth={1.75} aria-hidden="true" />
-              </IconButton>
-            }
+            label={t('boards.cardMenu', { title: card.title })}
+            tabIndex={tabIndex}
+            className={css.menu}
           >
             <MenuSection label={t('boards.moveTo')}>
               {board.states.map((state) => (
@@ -102,7 +92,7 @@ export const BoardCard = memo(function BoardCard({
                 </MenuItem>
               ))}
             </MenuSection>
-          </Menu>
+          </MoreMenu>
         )}
       </div>
       {fields.length > 0 && (

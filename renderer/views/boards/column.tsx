@@ -87,9 +87,7 @@ export function Column({
             : numbers.format(cards.length)}
         </span>
         {onNew && (
-          <IconButton small label={newItemText(texts, board.entity.name)} onClick={onNew}>
-            <Plus size={16} strokeWidth={1.75} aria-hidden="true" />
-          </IconButton>
+          <IconButton small icon={Plus} label={newItemText(texts, board.entity.name)} onClick={onNew} />
         )}
       </header>
       <div ref={list} className={css.cards} onFocus={onFocus}>

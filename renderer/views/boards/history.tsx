@@ -5,7 +5,7 @@ import { useNow } from '../../data/now.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import type { Texts } from '../../i18n/texts.ts';
 import { LinkButton } from '../../parts/button.tsx';
-import { dayText, localDay } from '../../rules/days.ts';
+import { momentText } from '../../rules/days.ts';
 import { boardFaultText } from './faults.ts';
 import css from './item.module.css';
 
@@ -44,7 +44,6 @@ export function ItemHistory({ workflowId }: { readonly workflowId: string }) {
     <ol className={css.history}>
       {value.events.map((event, index) => {
         const Icon = ICONS[event.kind];
-        const at = new Date(event.at);
         return (
           // Two events may share a moment; the list is read anew as a whole.
           <li key={`${event.at}:${index}`}>
@@ -52,9 +51,7 @@ export function ItemHistory({ workflowId }: { readonly workflowId: string }) {
             <p>
               {eventText(event, texts)}
               <small>
-                {[event.actor, `${dayText(localDay(at), now, texts)}, ${texts.date(at, 'time')}`]
-                  .filter(Boolean)
-                  .join(' · ')}
+                {[event.actor, momentText(new Date(event.at), now, texts)].filter(Boolean).join(' · ')}
               </small>
             </p>
           </li>

@@ -8,7 +8,6 @@ import { useDelayed } from '../../data/delayed.ts';
 import { useKeptState } from '../../data/kept.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button, IconButton } from '../../parts/button.tsx';
-import { Switcher } from '../../parts/choices.tsx';
 import { Drawer } from '../../parts/drawer.tsx';
 import { SearchField } from '../../parts/field.tsx';
 import { focusSoon } from '../../parts/focus.ts';
@@ -28,6 +27,7 @@ import { BoardMembers } from './members.tsx';
 import { newItemText } from './names.ts';
 import { NewItem } from './new-item.tsx';
 import type { Card } from './requests.ts';
+import { WhoseSwitcher } from './whose.tsx';
 
 /** The items that the current project has on one board, stage by stage. */
 export default function Monitor() {
@@ -60,12 +60,7 @@ export default function Monitor() {
     if (shownId !== undefined) setFirst({ branchId: shownId, projectId });
   }, [shownId, projectId, setFirst]);
   const { workflowId, taskId } = route;
-  const whose = {
-    label: t('boards.whose'),
-    value: mine ? ('mine' as const) : ('all' as const),
-    options: (['all', 'mine'] as const).map((value) => ({ value, label: t(`boards.${value}`) })),
-    onChange: (value: 'all' | 'mine') => setMine(value === 'mine'),
-  };
+  const whose = <WhoseSwitcher mine={mine} onChange={setMine} />;
   const newItem = newItemText(texts, board?.entity);
   const mayAdd = project !== null && project.role !== 'viewer';
 
@@ -111,9 +106,7 @@ export default function Monitor() {
       actions={
         board && (
           <>
-            <div className={css.whose}>
-              <Switcher {...whose} />
-            </div>
+            <div className={css.whose}>{whose}</div>
             <SearchField
               label={t('boards.search')}
               className={css.search}
@@ -156,7 +149,7 @@ export default function Monitor() {
             readOnly={project?.role === 'viewer'}
             onNew={mayAdd ? () => setLayer('new') : undefined}
             onAll={() => setMine(false)}
-            whose={<Switcher {...whose} />}
+            whose={whose}
           />
           {workflowId !== undefined && (
             <Drawer content={taskId ?? workflowId} label={known?.title ?? t('boards.item')} onClose={close}>

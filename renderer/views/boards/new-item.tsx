@@ -1,4 +1,4 @@
-import { useId, useState, type FormEvent, type ReactNode } from 'react';
+import { useId, useState, type ReactNode } from 'react';
 import { z } from 'zod';
 import {
   WorkflowEntityDataSchema,
@@ -15,7 +15,7 @@ import type { ValueOf } from '../../data/readings.ts';
 import { useIsShown } from '../../data/shown.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
-import { Dialog, DialogActions, DialogText, useRefusal } from '../../parts/dialog.tsx';
+import { Dialog, DialogActions, DialogForm, DialogText, useRefusal } from '../../parts/dialog.tsx';
 import { FaultLine } from '../../parts/fault-line.tsx';
 import { TextField } from '../../parts/field.tsx';
 import { SkeletonRows } from '../../parts/states.tsx';
@@ -158,11 +158,9 @@ function ItemForm({ template, fields, projectId, projectField, onCreated, onClos
         return value === '' ? [] : `${field.name} (${cutText(value, MAX_SHOWN_VALUE)})`;
       });
 
-  const start = async (event: FormEvent<HTMLFormElement>) => {
-    event.preventDefault();
+  const start = async (form: HTMLFormElement) => {
     if (working || offline) return;
     setSent(true);
-    const form = event.currentTarget;
     if (
       draft.title.trim() === '' ||
       missing.size > 0 ||
@@ -210,7 +208,7 @@ function ItemForm({ template, fields, projectId, projectField, onCreated, onClos
   };
 
   return (
-    <form className={css.form} noValidate onSubmit={(event) => void start(event)}>
+    <DialogForm noValidate onSubmit={(event) => void start(event.currentTarget)}>
       <TextField
         autoFocus
         required
@@ -253,7 +251,7 @@ function ItemForm({ template, fields, projectId, projectField, onCreated, onClos
           {t('boards.start')}
         </Button>
       </DialogActions>
-    </form>
+    </DialogForm>
   );
 }
 

@@ -46,12 +46,11 @@ export function BrowserToggle({ sessionId }: EntranceProps) {
   return (
     <IconButton
       small
+      icon={PanelRight}
       label={t('browser.title')}
       aria-pressed={isOpen}
       className={css.toggle}
       onClick={isOpen ? close : open}
-    >
-      <PanelRight size={16} strokeWidth={1.75} aria-hidden="true" />
-    </IconButton>
+    />
   );
 }

@@ -87,9 +87,7 @@ export function TabStrip({
           })}
         </div>
       )}
-      <IconButton small label={t('browser.newTab')} onClick={onNew}>
-        <Plus size={16} strokeWidth={1.75} aria-hidden="true" />
-      </IconButton>
+      <IconButton small icon={Plus} label={t('browser.newTab')} onClick={onNew} />
       <SidePanelControls />
     </div>
   );

@@ -40,25 +40,23 @@ export function Toolbar({
     <div className={css.toolbar}>
       {STEPS.map(([direction, Icon]) => (
         <IconButton
+          icon={Icon}
           key={direction}
           small
           off={direction === 'reload' ? !tab : !tab?.canGo?.[direction]}
           label={t(`browser.${direction}`)}
           onClick={() => tab && void commands.send({ kind: 'navigation', tabId: tab.id, direction })}
-        >
-          <Icon size={16} strokeWidth={1.75} aria-hidden="true" />
-        </IconButton>
+        />
       ))}
       <AddressField tab={tab} field={address} commands={commands} />
       <IconButton
+        icon={Download}
         ref={downloadsButton}
         small
         label={t('browser.downloads.title')}
         aria-expanded={showsDownloads}
         onClick={onToggleDownloads}
-      >
-        <Download size={16} strokeWidth={1.75} aria-hidden="true" />
-      </IconButton>
+      />
       {waitingDownloads > 0 && (
         <Attention
           count={waitingDownloads}

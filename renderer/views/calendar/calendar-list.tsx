@@ -43,11 +43,7 @@ export function CalendarList({ accounts, calendars, asMenu }: CalendarListProps)
       <Menu
         label={label}
         placement="bottom-end"
-        button={
-          <IconButton small label={label}>
-            <CalendarCheck size={16} strokeWidth={1.75} aria-hidden="true" />
-          </IconButton>
-        }
+        button={<IconButton small icon={CalendarCheck} label={label} />}
       >
         {groups.map(({ id, name, own }) => (
           <MenuSection key={id} label={name}>

@@ -157,21 +157,19 @@ function Calendars({ accounts }: { readonly accounts: readonly CalendarAccount[]
         <div className={css.turn}>
           <IconButton
             small
+            icon={ChevronLeft}
             label={t(view === 'week' ? 'calendar.previousWeek' : 'common.previousMonth')}
             onClick={() => turn(-1)}
-          >
-            <ChevronLeft size={16} strokeWidth={1.75} aria-hidden="true" />
-          </IconButton>
+          />
           <Button small onClick={() => setDay(localDay(now))}>
             {t('common.today')}
           </Button>
           <IconButton
             small
+            icon={ChevronRight}
             label={t(view === 'week' ? 'calendar.nextWeek' : 'common.nextMonth')}
             onClick={() => turn(1)}
-          >
-            <ChevronRight size={16} strokeWidth={1.75} aria-hidden="true" />
-          </IconButton>
+          />
         </div>
       }
       actions={

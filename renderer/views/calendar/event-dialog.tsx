@@ -11,7 +11,7 @@ import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { CheckBox } from '../../parts/choices.tsx';
 import { DayField } from '../../parts/day-field.tsx';
-import { Dialog, DialogActions, DialogText, Refusal, useRefusal } from '../../parts/dialog.tsx';
+import { Dialog, DialogActions, DialogForm, DialogText, Refusal, useRefusal } from '../../parts/dialog.tsx';
 import { TextArea, TextField } from '../../parts/field.tsx';
 import { Select } from '../../parts/menu.tsx';
 import { TimeField } from '../../parts/time-field.tsx';
@@ -100,14 +100,7 @@ export function EventDialog({ subject, accounts, calendars, onSaved, onClose }: 
   });
   return (
     <Dialog title={t(stored ? 'calendar.edit' : 'calendar.new')} width={520} onClose={onClose}>
-      <form
-        className={css.form}
-        noValidate
-        onSubmit={(event) => {
-          event.preventDefault();
-          void save();
-        }}
-      >
+      <DialogForm noValidate onSubmit={() => void save()}>
         {stored?.recurrence && (
           <DialogText>{seriesNote(stored, accountOf(stored.calendarId)?.provider, t)}</DialogText>
         )}
@@ -191,7 +184,7 @@ export function EventDialog({ subject, accounts, calendars, onSaved, onClose }: 
             {t('common.save')}
           </Button>
         </DialogActions>
-      </form>
+      </DialogForm>
     </Dialog>
   );
 }

@@ -16,8 +16,8 @@ import { useTexts } from '../../i18n/context.tsx';
 import { Confirmation } from '../../parts/dialog.tsx';
 import { MenuItem, MenuLine } from '../../parts/menu.tsx';
 import { MoreMenu } from '../../parts/more-menu.tsx';
+import { NameDialog } from '../../parts/name-dialog.tsx';
 import { useChatCommands } from './commands.ts';
-import { RenameDialog } from './rename-dialog.tsx';
 import { useChats } from './state/context.tsx';
 import { isBusy } from './state/directory.ts';
 import { ChatTaskItem } from './task-item.tsx';
@@ -70,11 +70,12 @@ export function ChatMenu({ session }: { readonly session: HarnessSession }) {
         </MenuItem>
       </MoreMenu>
       {dialog === 'rename' && (
-        <RenameDialog
+        <NameDialog
           title={t('chats.renameTitle')}
+          label={t('chats.name')}
           name={title}
           maxLength={MAX_TITLE_LENGTH}
-          onRename={commands.rename}
+          onSave={commands.rename}
           onClose={() => setDialog(null)}
         />
       )}

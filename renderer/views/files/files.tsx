@@ -176,9 +176,12 @@ function Listing(props: { readonly project: ProjectView; readonly listing: Proje
         {copy && sharedId !== null && (
           <LinkFolderButton isCopied folder={{ label, sharedId }} onChanged={() => onEnter([])} />
         )}
-        <IconButton small label={t('files.openFolder')} onClick={() => actions.reveal(path)}>
-          <FolderOpen size={16} strokeWidth={1.75} aria-hidden="true" />
-        </IconButton>
+        <IconButton
+          small
+          icon={FolderOpen}
+          label={t('files.openFolder')}
+          onClick={() => actions.reveal(path)}
+        />
       </div>
       {entries.length === 0 ? (
         <Empty title={t('files.empty')} text={t('files.emptyText')} />

@@ -1,7 +1,6 @@
 import {
   Cloud,
   Copy,
-  Ellipsis,
   ExternalLink,
   File,
   FileSpreadsheet,
@@ -16,9 +15,9 @@ import type { KeyboardEvent } from 'react';
 import type { ProjectFileEntry } from '../../../main/contracts/product-api/projects/files.ts';
 import { useNow } from '../../data/now.ts';
 import { useTexts } from '../../i18n/context.tsx';
-import { IconButton } from '../../parts/button.tsx';
 import { classes } from '../../parts/classes.ts';
-import { Menu, MenuItem } from '../../parts/menu.tsx';
+import { MenuItem } from '../../parts/menu.tsx';
+import { MoreMenu } from '../../parts/more-menu.tsx';
 import shared from '../../parts/row.module.css';
 import { Spinner } from '../../parts/spinner.tsx';
 import { dayText, localDay, momentText } from '../../rules/days.ts';
@@ -82,7 +81,6 @@ function Row({ row, withPlace, actions, onEnter }: Omit<FileTableProps, 'rows'> 
   const isFolder = kind === 'folder';
   const isPending = actions.isPending(path);
   const Icon = isFolder ? Folder : (ICONS.find(([ending]) => ending.test(name))?.[1] ?? File);
-  const menu = t('projects.menu', { name });
   const open = () => (isFolder ? onEnter(path) : actions.open(path));
   return (
     <tr aria-busy={isPending}>
@@ -113,16 +111,7 @@ function Row({ row, withPlace, actions, onEnter }: Omit<FileTableProps, 'rows'> 
       <td className={css.end}>
         <div>
           {cloudOnly && <Cloud size={14} strokeWidth={1.75} role="img" aria-label={t('files.cloudOnly')} />}
-          <Menu
-            label={menu}
-            placement="bottom-end"
-            portal
-            button={
-              <IconButton small className={css.menu} label={menu}>
-                <Ellipsis size={14} strokeWidth={1.75} aria-hidden="true" />
-              </IconButton>
-            }
-          >
+          <MoreMenu portal label={t('projects.menu', { name })} className={css.menu}>
             <MenuItem icon={ExternalLink} onSelect={() => actions.openOutside(path)}>
               {t('files.openOutside')}
             </MenuItem>
@@ -134,7 +123,7 @@ function Row({ row, withPlace, actions, onEnter }: Omit<FileTableProps, 'rows'> 
             <MenuItem icon={Copy} onSelect={() => actions.copyPath(path)}>
               {t('files.copyPath')}
             </MenuItem>
-          </Menu>
+          </MoreMenu>
         </div>
       </td>
     </tr>

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { useTexts } from '../../i18n/context.tsx';
-import { focusSoon } from '../../parts/focus.ts';
+import { focusView } from '../../parts/focus.ts';
 import { CloudButton } from '../tasks/cloud-button.tsx';
 import { LinkFolderDialog, type SharedFolder } from './link-dialog.tsx';
 
@@ -10,9 +10,6 @@ interface LinkFolderButtonProps {
   readonly isCopied?: boolean;
   readonly onChanged: () => void;
 }
-
-/** The buttons of a folder that is not here go away once it is. */
-export const focusPage = () => focusSoon(() => document.querySelector<HTMLElement>('#content'));
 
 export function LinkFolderButton({ folder, isCopied = false, onChanged }: LinkFolderButtonProps) {
   const { t } = useTexts();
@@ -28,7 +25,7 @@ export function LinkFolderButton({ folder, isCopied = false, onChanged }: LinkFo
         {t(isCopied ? 'folders.useSynced' : 'folders.link')}
       </CloudButton>
       {isOpen && (
-        <LinkFolderDialog folder={folder} isCopied={isCopied} onLinked={focusPage} onClose={close} />
+        <LinkFolderDialog folder={folder} isCopied={isCopied} onLinked={focusView} onClose={close} />
       )}
     </>
   );

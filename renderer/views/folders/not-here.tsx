@@ -5,11 +5,12 @@ import { useRuntime } from '../../data/context.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { Refusal } from '../../parts/dialog.tsx';
+import { focusView } from '../../parts/focus.ts';
 import { Empty } from '../../parts/states.tsx';
 import { useToast } from '../../parts/toasts.tsx';
 import { CloudButton } from '../tasks/cloud-button.tsx';
 import css from './folders.module.css';
-import { focusPage, LinkFolderButton } from './link-button.tsx';
+import { LinkFolderButton } from './link-button.tsx';
 import type { SharedFolder } from './link-dialog.tsx';
 import { useFolderCommand } from './use-folder-command.ts';
 
@@ -50,7 +51,7 @@ export function MissingFolder({
     setState(next);
     if (next.phase !== 'ready' || state?.phase === 'ready') return;
     toast({ tone: 'success', text: t('folders.recovery.found', { name }) });
-    if (document.activeElement?.closest(`.${css.actions}`)) focusPage();
+    if (document.activeElement?.closest(`.${css.actions}`)) focusView();
     onChanged();
   });
   const start = useEffectEvent(async () => {

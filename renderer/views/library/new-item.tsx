@@ -1,16 +1,15 @@
-import { useState, type FormEvent } from 'react';
+import { useState } from 'react';
 import { useKeptState } from '../../data/kept.tsx';
 import { useIsShown } from '../../data/shown.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
-import { Dialog, DialogActions, useRefusal } from '../../parts/dialog.tsx';
+import { Dialog, DialogActions, DialogForm, useRefusal } from '../../parts/dialog.tsx';
 import { FaultLine } from '../../parts/fault-line.tsx';
 import { TextArea, TextField } from '../../parts/field.tsx';
 import { CloudButton } from '../tasks/cloud-button.tsx';
 import { MAX_TITLE_LENGTH } from '../templates/content.ts';
 import { useLibraryCommand } from './commands.ts';
 import type { LibraryItem } from './items.ts';
-import css from './library.module.css';
 import type { NewKind } from './shelf.tsx';
 
 interface NewTemplateProps {
@@ -30,8 +29,7 @@ export function NewTemplate({ kind, onCreated, onClose }: NewTemplateProps) {
   const [fault, setFault] = useRefusal();
   const isShown = useIsShown();
   const title = draft.title.trim();
-  const create = async (event: FormEvent) => {
-    event.preventDefault();
+  const create = async () => {
     if (working || title === '') return;
     setWorking(true);
     const { description } = draft;
@@ -46,7 +44,7 @@ export function NewTemplate({ kind, onCreated, onClose }: NewTemplateProps) {
   };
   return (
     <Dialog title={t(`library.newKinds.${kind}`)} width={480} short onClose={onClose}>
-      <form className={css.form} onSubmit={(event) => void create(event)}>
+      <DialogForm onSubmit={() => void create()}>
         <TextField
           autoFocus
           required
@@ -71,7 +69,7 @@ export function NewTemplate({ kind, onCreated, onClose }: NewTemplateProps) {
             {t('library.create')}
           </CloudButton>
         </DialogActions>
-      </form>
+      </DialogForm>
     </Dialog>
   );
 }

@@ -1,5 +1,4 @@
-import { useEffect } from 'react';
-import { usePages, type PageSource } from '../../data/pages.ts';
+import { useAllPages, type PageSource } from '../../data/pages.ts';
 import type { Share } from './items.ts';
 
 interface ShareQuery {
@@ -15,11 +14,7 @@ const SHARES: PageSource<'library.sharesPage', ShareQuery, Share> = {
 
 /** Everything that the member was ever offered or has offered, whatever came of it. */
 export function useShares(direction: ShareQuery['direction']): readonly Share[] {
-  const { items, more, loading, fault, readMore } = usePages(SHARES, { direction });
-  useEffect(() => {
-    if (more && !loading && !fault) readMore();
-  }, [more, loading, fault, readMore]);
-  return items;
+  return useAllPages(SHARES, { direction }).items;
 }
 
 /** What colleagues offer and the member has not answered yet. */

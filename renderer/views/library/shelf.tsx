@@ -7,11 +7,11 @@ import {
   SquareCheck,
   type LucideIcon,
 } from 'lucide-react';
-import { useEffect, useMemo, useState, type KeyboardEvent, type ReactNode } from 'react';
+import { useMemo, useState, type KeyboardEvent, type ReactNode } from 'react';
 import { Virtualizer } from 'virtua';
 import type { LibraryComponentType } from '../../../main/contracts/product-api/primitives/enumerations.ts';
 import { useIsOffline } from '../../data/context.tsx';
-import { usePages } from '../../data/pages.ts';
+import { useAllPages } from '../../data/pages.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button, IconButton } from '../../parts/button.tsx';
 import { SearchField } from '../../parts/field.tsx';
@@ -49,13 +49,7 @@ export function Shelf({ type, openId, onOpen, onNew, onAddSkill }: ShelfProps) {
   const [filter, setFilter] = useState<LibraryComponentType | 'all'>(type ?? 'all');
   const [search, setSearch] = useState('');
   const shown = filter === 'all' ? null : filter;
-  const { items, more, first, loading, fault, readMore, reload } = usePages(LIBRARY, {
-    componentType: shown,
-  });
-  // Kinds and names are in order only once everything is there.
-  useEffect(() => {
-    if (more && !loading && !fault) readMore();
-  }, [more, loading, fault, readMore]);
+  const { items, first, fault, reload } = useAllPages(LIBRARY, { componentType: shown });
   const originOf = useOrigins();
   const lines = useMemo(
     () => shelfLines(items, { search, locale, originOf }),
@@ -87,11 +81,7 @@ export function Shelf({ type, openId, onOpen, onNew, onAddSkill }: ShelfProps) {
           <Menu
             label={t('library.new')}
             placement="bottom-end"
-            button={
-              <IconButton small label={t('library.new')}>
-                <Plus size={16} strokeWidth={1.75} aria-hidden="true" />
-              </IconButton>
-            }
+            button={<IconButton small icon={Plus} label={t('library.new')} />}
           >
             {newKinds.map((kind) => (
               <MenuItem key={kind} icon={KIND_ICONS[kind]} onSelect={() => onNew(kind)}>
@@ -111,9 +101,13 @@ export function Shelf({ type, openId, onOpen, onNew, onAddSkill }: ShelfProps) {
           </Menu>
         ) : (
           newKinds.map((kind) => (
-            <IconButton key={kind} small label={t(`library.newKinds.${kind}`)} onClick={() => onNew(kind)}>
-              <Plus size={16} strokeWidth={1.75} aria-hidden="true" />
-            </IconButton>
+            <IconButton
+              icon={Plus}
+              key={kind}
+              small
+              label={t(`library.newKinds.${kind}`)}
+              onClick={() => onNew(kind)}
+            />
           ))
         )}
       </div>

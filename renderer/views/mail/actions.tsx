@@ -1,4 +1,4 @@
-import { Archive, FolderInput, Mail, MailOpen, Plus, Star, Tag, Trash2, type LucideIcon } from 'lucide-react';
+import { Archive, FolderInput, Mail, MailOpen, Plus, Star, Tag, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { MAIL_CALENDAR_LIMITS as LIMITS } from '../../../main/contracts/mail/fields.ts';
 import type {
@@ -9,10 +9,9 @@ import type {
 } from '../../../main/contracts/mail/mail-records.ts';
 import type { MailThreadAction } from '../../../main/contracts/mail/mail-requests.ts';
 import { useTexts } from '../../i18n/context.tsx';
-import { Button, IconButton } from '../../parts/button.tsx';
-import { Dialog, DialogActions } from '../../parts/dialog.tsx';
-import { TextField } from '../../parts/field.tsx';
+import { IconButton } from '../../parts/button.tsx';
 import { Menu, MenuItem } from '../../parts/menu.tsx';
+import { NameDialog } from '../../parts/name-dialog.tsx';
 import { useToast } from '../../parts/toasts.tsx';
 import { failureText, useCall } from '../mail-calendar/calls.ts';
 import { FolderMark, folderName } from './folders.tsx';
@@ -28,8 +27,6 @@ export interface ThreadContext {
   /** They have left that folder. */
   readonly onLeft: () => void;
 }
-
-const icon = (Icon: LucideIcon) => <Icon size={16} strokeWidth={1.75} aria-hidden="true" />;
 
 export function ThreadActions(props: ThreadContext & { readonly threads: readonly MailThreadSummary[] }) {
   const { account, folders, folder, threads, onLeft } = props;
@@ -90,23 +87,12 @@ export function ThreadActions(props: ThreadContext & { readonly threads: readonl
   return (
     <div role="group" aria-label={t('mail.actions')} className={css.actions}>
       {folder?.role !== 'archive' && (
-        <IconButton {...button} label={t('mail.archive')} onClick={() => fileIn('archive')}>
-          {icon(Archive)}
-        </IconButton>
+        <IconButton {...button} label={t('mail.archive')} onClick={() => fileIn('archive')} icon={Archive} />
       )}
       {folder?.role !== 'trash' && (
-        <IconButton {...button} label={t('mail.trash')} onClick={() => fileIn('trash')}>
-          {icon(Trash2)}
-        </IconButton>
+        <IconButton {...button} label={t('mail.trash')} onClick={() => fileIn('trash')} icon={Trash2} />
       )}
-      <Menu
-        label={t('mail.move')}
-        button={
-          <IconButton small label={t('mail.move')}>
-            {icon(FolderInput)}
-          </IconButton>
-        }
-      >
+      <Menu label={t('mail.move')} button={<IconButton small label={t('mail.move')} icon={FolderInput} />}>
         {folders
           .filter((target) => DESTINATIONS.includes(target.role) && target.id !== folder?.id)
           .map((target) => (
@@ -120,14 +106,7 @@ export function ThreadActions(props: ThreadContext & { readonly threads: readonl
             </MenuItem>
           ))}
       </Menu>
-      <Menu
-        label={t('mail.labels')}
-        button={
-          <IconButton small label={t('mail.labels')}>
-            {icon(Tag)}
-          </IconButton>
-        }
-      >
+      <Menu label={t('mail.labels')} button={<IconButton small label={t('mail.labels')} icon={Tag} />}>
         {labels.map((name) => (
           <MenuItem
             key={name}
@@ -149,9 +128,8 @@ export function ThreadActions(props: ThreadContext & { readonly threads: readonl
             {...button}
             label={t(unread ? 'mail.markRead' : 'mail.markUnread')}
             onClick={() => void apply({ kind: 'mark_read', read: unread })}
-          >
-            {icon(unread ? MailOpen : Mail)}
-          </IconButton>
+            icon={unread ? MailOpen : Mail}
+          />
           <IconButton
             {...button}
             className={css.star}
@@ -162,47 +140,18 @@ export function ThreadActions(props: ThreadContext & { readonly threads: readonl
           </IconButton>
         </>
       )}
-      {naming && <NewLabel onAdd={(name) => label(name, true)} onClose={() => setNaming(false)} />}
+      {naming && (
+        <NameDialog
+          title={t('mail.newLabel')}
+          label={t('mail.labelName')}
+          maxLength={LIMITS.name}
+          onSave={async (name) => {
+            label(name.replace(/\p{Cc}/gu, ' '), true);
+            return null;
+          }}
+          onClose={() => setNaming(false)}
+        />
+      )}
     </div>
-  );
-}
-
-function NewLabel({
-  onAdd,
-  onClose,
-}: {
-  readonly onAdd: (name: string) => void;
-  readonly onClose: () => void;
-}) {
-  const { t } = useTexts();
-  const [name, setName] = useState('');
-  const add = () => {
-    if (name.trim() === '') return;
-    onAdd(name.replace(/\p{Cc}/gu, ' ').trim());
-    onClose();
-  };
-  return (
-    <Dialog title={t('mail.newLabel')} width={400} short onClose={onClose}>
-      <TextField
-        autoFocus
-        label={t('mail.labelName')}
-        value={name}
-        maxLength={LIMITS.name}
-        onChange={(event) => setName(event.currentTarget.value)}
-        onKeyDown={(event) => {
-          if (event.key !== 'Enter') return;
-          event.preventDefault();
-          add();
-        }}
-      />
-      <DialogActions>
-        <Button look="quiet" onClick={onClose}>
-          {t('common.cancel')}
-        </Button>
-        <Button look="filled" off={name.trim() === ''} onClick={add}>
-          {t('common.save')}
-        </Button>
-      </DialogActions>
-    </Dialog>
   );
 }

@@ -6,11 +6,15 @@ const DATA_IMAGE = /^data:image\/(?:png|gif|jpe?g|webp);base64,/;
 
 /** Pictures that are not in the mail itself stay hidden, with `data-cid` or `data-remote-src`. */
 export function buildMail(html: string): DocumentFragment {
-  // The page's policy refuses style attributes, even in a document that is only parsed.
-  const parsable = html.replace(/<[a-z][^<>]*>/g, (tag) => tag.replaceAll(' style="', ' data-style="'));
   const fragment = document.createDocumentFragment();
-  copyChildren(new DOMParser().parseFromString(`<body>${parsable}`, 'text/html').body, fragment);
+  copyChildren(parseForeign(html), fragment);
   return fragment;
+}
+
+/** The page's policy refuses style attributes, even in a document that is only parsed. Here they are called `data-style`. */
+export function parseForeign(html: string): HTMLElement {
+  const parsable = html.replace(/<[a-z][^<>]*>/gi, (tag) => tag.replaceAll(/\sstyle\s*=/gi, ' data-style='));
+  return new DOMParser().parseFromString(`<body>${parsable}`, 'text/html').body;
 }
 
 function copyChildren(source: Node, target: ParentNode): void {

@@ -1,6 +1,6 @@
 import { Mic } from 'lucide-react';
 import { use, useEffect, useState } from 'react';
-import { MAX_LISTED_MEETINGS } from '../../../main/contracts/meetings/methods.ts';
+import { MAX_LISTED_MEETINGS, MAX_MEETING_TITLE_LENGTH } from '../../../main/contracts/meetings/methods.ts';
 import { useSettings } from '../../app/settings.tsx';
 import { useCellValue } from '../../data/cell.ts';
 import { useRuntime } from '../../data/context.tsx';
@@ -9,12 +9,12 @@ import { settle } from '../../data/outcome.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { ViewFrame } from '../../parts/frame.tsx';
+import { NameDialog } from '../../parts/name-dialog.tsx';
 import { Empty, Failure, SkeletonRows } from '../../parts/states.tsx';
 import { dayText, localDay } from '../../rules/days.ts';
 import css from './meetings.module.css';
 import { RecordingContext } from './recording.tsx';
 import { MeetingRow } from './row.tsx';
-import { TitleDialog } from './title-dialog.tsx';
 import { useMeetings, useRecordRequest } from './use-meetings.ts';
 
 export default function Meetings() {
@@ -44,12 +44,14 @@ export default function Meetings() {
     >
       <MeetingList />
       {isNaming && (
-        <TitleDialog
-          heading={t('meetings.recordNow')}
+        <NameDialog
+          title={t('meetings.recordNow')}
+          label={t('meetings.name')}
+          maxLength={MAX_MEETING_TITLE_LENGTH}
+          unnamed={t('meetings.untitled')}
           action={t('meetings.record')}
-          initial=""
           note={settings?.meetings.remindToTellGuests ? t('meetings.tellGuests') : undefined}
-          onSubmit={(title) => request('recordNow', { title: title || t('meetings.untitled') })}
+          onSave={(title) => request('recordNow', { title: title || t('meetings.untitled') })}
           onClose={() => setNaming(false)}
         />
       )}

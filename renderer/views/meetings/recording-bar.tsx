@@ -60,9 +60,12 @@ export default function RecordingBar() {
         );
       })}
       <div className={css.actions}>
-        <IconButton small label={t('meetings.showCard')} onClick={() => void run('showRecording')}>
-          <PictureInPicture2 size={16} strokeWidth={1.75} aria-hidden="true" />
-        </IconButton>
+        <IconButton
+          small
+          icon={PictureInPicture2}
+          label={t('meetings.showCard')}
+          onClick={() => void run('showRecording')}
+        />
         <Button small off={isStopping} onClick={() => void run(isPaused ? 'resume' : 'pause')}>
           <ToggleIcon size={14} strokeWidth={1.75} aria-hidden="true" />
           {t(isPaused ? 'meetings.resume' : 'meetings.pause')}

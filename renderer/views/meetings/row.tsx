@@ -1,13 +1,14 @@
 import { Pencil } from 'lucide-react';
 import { useId, useState } from 'react';
+import { MAX_MEETING_TITLE_LENGTH } from '../../../main/contracts/meetings/methods.ts';
 import { useRuntime } from '../../data/context.tsx';
 import { settle } from '../../data/outcome.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { IconButton } from '../../parts/button.tsx';
+import { NameDialog } from '../../parts/name-dialog.tsx';
 import { describeModel, useVoiceModel } from '../voice/use-voice-model.ts';
 import css from './meetings.module.css';
 import { MeetingState } from './state.tsx';
-import { TitleDialog } from './title-dialog.tsx';
 import type { ListedMeeting } from './use-meetings.ts';
 
 export function MeetingRow({ meeting }: { readonly meeting: ListedMeeting }) {
@@ -48,11 +49,13 @@ export function MeetingRow({ meeting }: { readonly meeting: ListedMeeting }) {
         <Pencil size={14} strokeWidth={1.75} aria-hidden="true" />
       </IconButton>
       {isRenaming && (
-        <TitleDialog
-          heading={t('meetings.rename')}
-          action={t('common.save')}
-          initial={meeting.title}
-          onSubmit={rename}
+        <NameDialog
+          title={t('meetings.rename')}
+          label={t('meetings.name')}
+          name={meeting.title}
+          maxLength={MAX_MEETING_TITLE_LENGTH}
+          unnamed={t('meetings.untitled')}
+          onSave={rename}
           onClose={() => setRenaming(false)}
         />
       )}

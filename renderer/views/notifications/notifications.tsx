@@ -91,13 +91,7 @@ export function Notifications({ onChoose }: { readonly onChoose: () => void }) {
   return (
     <PopoverProvider store={popover}>
       <span className={css.bell}>
-        <PopoverDisclosure
-          render={
-            <IconButton small label={t('notifications.title')}>
-              <Bell size={16} strokeWidth={1.75} aria-hidden="true" />
-            </IconButton>
-          }
-        />
+        <PopoverDisclosure render={<IconButton small icon={Bell} label={t('notifications.title')} />} />
         {unread.length > 0 && (
           <span className={css.new}>
             <span className="visually-hidden">{t('notifications.unread', { count: unread.length })}</span>

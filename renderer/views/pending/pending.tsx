@@ -31,7 +31,7 @@ export default function Pending() {
   const { t } = useTexts();
   const { go } = useNavigation();
   const list = useRef<TaskListHandle>(null);
-  const panel = useTaskPanel('pending', list);
+  const panel = useTaskPanel({ view: 'pending' }, list);
   const { sections, states } = useTaskSections(WAITING);
   const { userId } = useAccount();
   const chats = usePendingChats();

@@ -3,10 +3,9 @@ import type { ProjectRole } from '../../../main/contracts/product-api/projects/v
 import type { ProjectMember, ProjectView } from '../../../main/contracts/product-api/projects/views.ts';
 import { useAccount } from '../../app/account.tsx';
 import { useReading } from '../../data/context.tsx';
-import { useIsShown } from '../../data/shown.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button, LinkButton } from '../../parts/button.tsx';
-import { Dialog, DialogActions, DialogText, Refusal, useRefusal } from '../../parts/dialog.tsx';
+import { Dialog, DialogActions, DialogText, Refusal, useDialogAction } from '../../parts/dialog.tsx';
 import { FaultLine } from '../../parts/fault-line.tsx';
 import { Select } from '../../parts/menu.tsx';
 import { SkeletonRows } from '../../parts/states.tsx';
@@ -42,9 +41,7 @@ export function HandOver({ project, leaving: { member, role }, onDone, onClose }
   const successors = members.filter((other) => other.id !== member.id && !handsOver(other.role));
   const [chosen, choose] = useState<string | null>(null);
   const [single, setSingle] = useState<Readonly<Record<string, string>>>({});
-  const [working, setWorking] = useState(false);
-  const [refusal, setRefusal] = useRefusal();
-  const isShown = useIsShown();
+  const { run: send, working, refusal } = useDialogAction(onClose);
   const isMe = member.id === userId;
   const isLastManager =
     member.role === 'manager' && !members.some(({ id, role: own }) => id !== member.id && own === 'manager');
@@ -58,20 +55,17 @@ export function HandOver({ project, leaving: { member, role }, onDone, onClose }
       : t('people.makeViewer', { name });
 
   const confirm = async () => {
-    if (!items || working) return;
-    setWorking(true);
+    if (!items) return;
     const handover = handoverOf(items, everything, single);
     const target = { projectId, expectedRevision, handover };
-    const reason = await run(
-      isMe && role === null
-        ? { kind: 'leave', ...target }
-        : { kind: 'set_member', ...target, userId: member.id, role },
+    const isDone = await send(() =>
+      run(
+        isMe && role === null
+          ? { kind: 'leave', ...target }
+          : { kind: 'set_member', ...target, userId: member.id, role },
+      ),
     );
-    setWorking(false);
-    setRefusal(reason);
-    if (reason !== null) return;
-    if (isShown()) onClose();
-    onDone?.();
+    if (isDone) onDone?.();
   };
   return (
     <Dialog title={t('people.question', { action })} width={520} onClose={onClose}>

@@ -2,14 +2,14 @@ import { ClipboardCopy, ExternalLink, FolderOpen, RefreshCw } from 'lucide-react
 import { lazy, Suspense } from 'react';
 import { useRuntime } from '../../data/context.tsx';
 import { useTexts } from '../../i18n/context.tsx';
-import { Button } from '../../parts/button.tsx';
+import { Button, IconButton } from '../../parts/button.tsx';
 import { SidePanelControls } from '../../parts/side-panel.tsx';
 import { Empty, Failure } from '../../parts/states.tsx';
 import { useToast } from '../../parts/toasts.tsx';
 import { isWordOrPowerPointFile } from '../../rules/files.ts';
 import { resultOf } from '../chats/state/relay.ts';
 import { useFileCommands } from '../files/commands.ts';
-import { Loading, Notice, Tool } from './parts.tsx';
+import { Loading, Notice } from './parts.tsx';
 import css from './previews.module.css';
 import { sourceName, type FileSource } from './source.ts';
 import { useFile, type OpenFile } from './use-file.ts';
@@ -43,9 +43,16 @@ export default function FilePreview({ source, onOpen }: FilePreviewProps) {
     <>
       <div className={css.toolbar}>
         <h2 title={name}>{name}</h2>
-        <Tool icon={RefreshCw} label={t('previews.reload')} onClick={reload} />
-        <Tool icon={ExternalLink} label={t('files.openOutside')} off={!isOpen} onClick={openOutside} />
-        <Tool
+        <IconButton small icon={RefreshCw} label={t('previews.reload')} onClick={reload} />
+        <IconButton
+          small
+          icon={ExternalLink}
+          label={t('files.openOutside')}
+          off={!isOpen}
+          onClick={openOutside}
+        />
+        <IconButton
+          small
           icon={FolderOpen}
           label={t('files.reveal')}
           off={!isOpen}
@@ -71,7 +78,7 @@ export default function FilePreview({ source, onOpen }: FilePreviewProps) {
 function CopyPath({ projectId, path }: Extract<FileSource, { kind: 'project' }>) {
   const { t } = useTexts();
   const { copyPath } = useFileCommands(projectId);
-  return <Tool icon={ClipboardCopy} label={t('files.copyPath')} onClick={() => copyPath(path)} />;
+  return <IconButton small icon={ClipboardCopy} label={t('files.copyPath')} onClick={() => copyPath(path)} />;
 }
 
 interface ViewerProps extends FilePreviewProps {

@@ -1,18 +1,6 @@
-import type { LucideIcon } from 'lucide-react';
 import type { ComponentProps, ReactNode } from 'react';
 import { useTexts } from '../../i18n/context.tsx';
-import { IconButton } from '../../parts/button.tsx';
 import css from './previews.module.css';
-
-type ToolProps = Omit<ComponentProps<typeof IconButton>, 'children'> & { readonly icon: LucideIcon };
-
-export function Tool({ icon: Icon, ...props }: ToolProps) {
-  return (
-    <IconButton small {...props}>
-      <Icon size={16} strokeWidth={1.75} aria-hidden="true" />
-    </IconButton>
-  );
-}
 
 /** The paper, empty. */
 export function Loading() {

@@ -2,10 +2,9 @@ import { Radio, RadioGroup, RadioProvider } from '@ariakit/react/radio';
 import { useState } from 'react';
 import type { ProjectView } from '../../../main/contracts/product-api/projects/views.ts';
 import { useReading } from '../../data/context.tsx';
-import { useIsShown } from '../../data/shown.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button, LinkButton } from '../../parts/button.tsx';
-import { Dialog, DialogActions, DialogText, Refusal, useRefusal } from '../../parts/dialog.tsx';
+import { Dialog, DialogActions, DialogText, Refusal, useDialogAction } from '../../parts/dialog.tsx';
 import { FaultLine } from '../../parts/fault-line.tsx';
 import { SkeletonRows } from '../../parts/states.tsx';
 import { projectFaultText, useProjectCommand } from './commands.ts';
@@ -27,21 +26,13 @@ export function ArchiveProject({ project, onDone, onClose }: ArchiveProjectProps
   const { id: projectId, revision: expectedRevision, name, counts } = project;
   const { value, fault, reload } = useReading('projects.archivePreview', { projectId });
   const [choice, choose] = useState<Choice>('move');
-  const [working, setWorking] = useState(false);
-  const [refusal, setRefusal] = useRefusal();
-  const isShown = useIsShown();
+  const { run: send, working, refusal } = useDialogAction(onClose);
   const templates = value?.templates ?? [];
   const confirm = async () => {
     if (!value || working) return;
-    setWorking(true);
     const chosen = templates.length > 0 ? choice : null;
-    const reason = await run({ kind: 'archive', projectId, expectedRevision, templates: chosen });
-    setWorking(false);
-    setRefusal(reason);
-    if (reason === null) {
-      if (isShown()) onClose();
-      onDone();
-    }
+    const command = { kind: 'archive', projectId, expectedRevision, templates: chosen } as const;
+    if (await send(() => run(command))) onDone();
     // There may be a template by now that nobody was asked about.
     else reload();
   };

@@ -1,14 +1,13 @@
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { BUILD_LIST_MAX, type BuildOverview } from '../../../main/contracts/boards/build-overview.ts';
 import { useRuntime } from '../../data/context.tsx';
 import { useIntent } from '../../data/intent.ts';
 import { settle } from '../../data/outcome.ts';
-import { usePages } from '../../data/pages.ts';
-import { useIsShown } from '../../data/shown.ts';
+import { useAllPages } from '../../data/pages.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button, LinkButton } from '../../parts/button.tsx';
 import { CheckBox } from '../../parts/choices.tsx';
-import { Dialog, DialogActions, DialogText, Refusal, useRefusal } from '../../parts/dialog.tsx';
+import { Dialog, DialogActions, DialogText, Refusal, useDialogAction } from '../../parts/dialog.tsx';
 import { FaultLine } from '../../parts/fault-line.tsx';
 import { SkeletonRows } from '../../parts/states.tsx';
 import { LIBRARY } from '../library/items.ts';
@@ -26,35 +25,26 @@ export function EditMap({ map, onClose }: EditMapProps) {
   const { desktop, readings } = useRuntime();
   const intent = useIntent();
   const { projectId, projectRevision: expectedRevision } = map;
-  const { items, more, first, loading, fault, readMore, reload } = usePages(LIBRARY, {
+  const { items, more, first, loading, fault, reload } = useAllPages(LIBRARY, {
     componentType: 'workflow_template',
   });
-  useEffect(() => {
-    if (more && !loading && !fault) readMore();
-  }, [more, loading, fault, readMore]);
   /** What the member chose or took away here: a colleague's choice of other workflows stays. */
   const [choices, setChoices] = useState<ReadonlyMap<string, boolean>>(new Map());
   const added = [...choices].flatMap(([id, chosen]) => (chosen ? id : []));
   const families = [...new Set([...map.savedFamilyIds, ...added])].filter((id) => choices.get(id) !== false);
-  const [working, setWorking] = useState(false);
-  const [refusal, setRefusal] = useRefusal();
-  const isShown = useIsShown();
+  const { run, working, refusal } = useDialogAction(onClose);
   const titles = new Map(map.workflows.map(({ familyId, title }) => [familyId, title]));
   for (const { lineageRootId, title, entityIcon } of items) {
     // Only a workflow with stages has a place on the map.
     if (entityIcon && !titles.has(lineageRootId)) titles.set(lineageRootId, title);
   }
   const save = async () => {
-    if (working) return;
-    setWorking(true);
     const list = { projectId, expectedRevision, workflowFamilies: families };
     const outcome = await intent.carryOut(list, (id) =>
       settle(desktop.product['projects.buildList.set'](list, id)),
     );
     await readings.reloadAll('projects.build');
-    setWorking(false);
-    if (!outcome.ok && outcome.fault !== 'saved') setRefusal(projectFaultText(t, outcome.fault));
-    else if (isShown()) onClose();
+    return outcome.ok || outcome.fault === 'saved' ? null : projectFaultText(t, outcome.fault);
   };
   return (
     <Dialog title={t('projects.map.choose')} width={480} onClose={onClose}>
@@ -89,7 +79,7 @@ export function EditMap({ map, onClose }: EditMapProps) {
         <Button look="quiet" onClick={onClose}>
           {t('common.cancel')}
         </Button>
-        <Button look="filled" working={working} onClick={() => void save()}>
+        <Button look="filled" working={working} onClick={() => void run(save)}>
           {t('common.save')}
         </Button>
       </DialogActions>

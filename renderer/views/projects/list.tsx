@@ -1,15 +1,15 @@
-import { ArrowDown, ArrowUp, Ellipsis, Pin, PinOff, Plus } from 'lucide-react';
+import { ArrowDown, ArrowUp, Pin, PinOff, Plus } from 'lucide-react';
 import { useState } from 'react';
 import type { ProjectView } from '../../../main/contracts/product-api/projects/views.ts';
 import { useProjects } from '../../app/current-project.ts';
 import { OfflineNotice } from '../../app/offline.tsx';
 import { usePreferences } from '../../app/preferences.ts';
 import { useTexts } from '../../i18n/context.tsx';
-import { IconButton } from '../../parts/button.tsx';
 import { classes } from '../../parts/classes.ts';
 import { ViewFrame } from '../../parts/frame.tsx';
 import { Attention, People } from '../../parts/marks.tsx';
-import { Menu, MenuItem } from '../../parts/menu.tsx';
+import { MenuItem } from '../../parts/menu.tsx';
+import { MoreMenu } from '../../parts/more-menu.tsx';
 import { ProjectIcon } from '../../parts/project-icon.tsx';
 import shared from '../../parts/row.module.css';
 import { Empty, Failure, SkeletonRows } from '../../parts/states.tsx';
@@ -113,16 +113,7 @@ function ProjectRow({ project, pinned, onOpen, onPin, onUp, onDown }: ProjectRow
       <span className={css.people}>
         <People people={members} count={memberCount} />
       </span>
-      <Menu
-        label={t('projects.menu', { name })}
-        placement="bottom-end"
-        portal
-        button={
-          <IconButton small className={css.menu} label={t('projects.menu', { name })}>
-            <Ellipsis size={14} strokeWidth={1.75} aria-hidden="true" />
-          </IconButton>
-        }
-      >
+      <MoreMenu portal label={t('projects.menu', { name })} className={css.menu}>
         <MenuItem icon={pinned ? PinOff : Pin} onSelect={onPin}>
           {t(pinned ? 'projects.unpin' : 'projects.pin')}
         </MenuItem>
@@ -132,7 +123,7 @@ function ProjectRow({ project, pinned, onOpen, onPin, onUp, onDown }: ProjectRow
         <MenuItem icon={ArrowDown} off={!onDown} onSelect={() => onDown?.()}>
           {t('projects.moveDown')}
         </MenuItem>
-      </Menu>
+      </MoreMenu>
     </div>
   );
 }

@@ -8,13 +8,13 @@ import { useReading } from '../../data/context.tsx';
 import { useKeptState } from '../../data/kept.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
-import { Switcher } from '../../parts/choices.tsx';
 import { focusSoon } from '../../parts/focus.ts';
 import { ViewFrame } from '../../parts/frame.tsx';
 import { EntityIcon } from '../../parts/stage.tsx';
 import { Empty, Failure, SkeletonRows } from '../../parts/states.tsx';
 import { runnerApprovalRowText } from '../../rules/automations.ts';
 import { ItemPanel } from '../boards/item.tsx';
+import { WhoseSwitcher } from '../boards/whose.tsx';
 import { ProjectChat } from '../chats/area/project-chat.tsx';
 import { CloudButton } from '../tasks/cloud-button.tsx';
 import { TaskPanel } from '../tasks/panel.tsx';
@@ -101,15 +101,7 @@ function MapOf({ projectId }: { readonly projectId: string }) {
       actions={
         map && map.workflows.length > 0 ? (
           <>
-            <Switcher
-              label={t('boards.whose')}
-              value={mine ? 'mine' : 'all'}
-              options={[
-                { value: 'all', label: t('boards.all') },
-                { value: 'mine', label: t('boards.mine') },
-              ]}
-              onChange={(value) => setMine(value === 'mine')}
-            />
+            <WhoseSwitcher mine={mine} onChange={setMine} />
             {isManager && (
               <CloudButton small onClick={() => setEditing(true)}>
                 <Pencil size={14} strokeWidth={1.75} aria-hidden="true" />

@@ -8,13 +8,12 @@ import { useKeptState } from '../../data/kept.tsx';
 import { useIntent } from '../../data/intent.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
-import { Dialog, DialogActions, Refusal } from '../../parts/dialog.tsx';
+import { Dialog, DialogActions, DialogForm, Refusal } from '../../parts/dialog.tsx';
 import { TextArea, TextField } from '../../parts/field.tsx';
 import { focusView } from '../../parts/focus.ts';
 import { CloudButton } from '../tasks/cloud-button.tsx';
 import { settleFolderCall } from './folder-calls.ts';
 import { FolderField } from './folder-field.tsx';
-import css from './forms.module.css';
 import { IconChoice } from './icon-choice.tsx';
 
 const DraftSchema = z.object({
@@ -78,13 +77,7 @@ export function NewProject({ onCreated, onClose }: NewProjectProps) {
   };
   return (
     <Dialog title={t('files.create.title')} width={520} onClose={() => working || onClose()}>
-      <form
-        className={css.form}
-        onSubmit={(event) => {
-          event.preventDefault();
-          void create();
-        }}
-      >
+      <DialogForm onSubmit={() => void create()}>
         <TextField
           autoFocus
           label={t('projects.settings.name')}
@@ -120,7 +113,7 @@ export function NewProject({ onCreated, onClose }: NewProjectProps) {
             {t('files.create.action')}
           </CloudButton>
         </DialogActions>
-      </form>
+      </DialogForm>
     </Dialog>
   );
 }

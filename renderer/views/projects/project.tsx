@@ -3,7 +3,7 @@ import { useRef, useState } from 'react';
 import type { ProjectView } from '../../../main/contracts/product-api/projects/views.ts';
 import { projectName } from '../../app/current-project.ts';
 import { OfflineNotice } from '../../app/offline.tsx';
-import { useNavigation } from '../../app/route.tsx';
+import { useNavigation, type Route } from '../../app/route.tsx';
 import { useReading } from '../../data/context.tsx';
 import { useKeptState } from '../../data/kept.tsx';
 import { useTexts } from '../../i18n/context.tsx';
@@ -15,8 +15,7 @@ import { Failure, SkeletonRows } from '../../parts/states.tsx';
 import { AutomationList } from '../automations/list.tsx';
 import type { TaskListHandle } from '../tasks/list.tsx';
 import { NewTask } from '../tasks/new-task.tsx';
-import { TaskPanel } from '../tasks/panel.tsx';
-import type { Task } from '../tasks/task.ts';
+import { useTaskPanel } from '../tasks/use-task-panel.tsx';
 import { StartFromTemplate } from '../workflows/start.tsx';
 import { projectFaultText } from './commands.ts';
 import { NewChatButton } from './new-chat-button.tsx';
@@ -35,20 +34,13 @@ interface OpenProjectProps {
 /** One project with everything that is going on in it. */
 export function OpenProject({ projectId, onBack }: OpenProjectProps) {
   const { t } = useTexts();
-  const { route, go } = useNavigation();
+  const { go } = useNavigation();
+  const place: Route = { view: 'projects', projectId };
   const { value: project, fault, reload } = useReading('projects.load', { projectId });
   const [part, setPart] = useKeptState<Part>('project-part', () => 'tasks');
-  const [known, setKnown] = useState<Task>();
   const [creating, setCreating] = useState(false);
   const list = useRef<TaskListHandle>(null);
-  const panel = useRef<HTMLDivElement>(null);
-  const { taskId } = route;
-  const openTask = (id?: string) =>
-    go({ view: 'projects', projectId, ...(id !== undefined && { taskId: id }) });
-  const close = () => {
-    openTask();
-    requestAnimationFrame(() => list.current?.focus());
-  };
+  const panel = useTaskPanel(place, list);
   return (
     <ViewFrame
       title={project ? projectName(project, t) : t('projects.title')}
@@ -60,7 +52,7 @@ export function OpenProject({ projectId, onBack }: OpenProjectProps) {
           options={PARTS.map((value) => ({ value, label: t(`projects.part.${value}`) }))}
           onChange={(value) => {
             setPart(value);
-            openTask();
+            go(place);
           }}
         />
       }
@@ -82,17 +74,7 @@ export function OpenProject({ projectId, onBack }: OpenProjectProps) {
         )
       }
       strip={<OfflineNotice />}
-      detail={
-        taskId !== undefined && (
-          <TaskPanel
-            ref={panel}
-            taskId={taskId}
-            known={known?.id === taskId ? known : undefined}
-            onOpen={openTask}
-            onClose={close}
-          />
-        )
-      }
+      detail={panel.panel}
     >
       {project ? (
         <div className={css.view}>
@@ -101,13 +83,10 @@ export function OpenProject({ projectId, onBack }: OpenProjectProps) {
             <ProjectTasks
               projectId={projectId}
               list={list}
-              openId={taskId}
-              onOpen={(task) => {
-                setKnown(task);
-                openTask(task.id);
-              }}
-              onEnter={() => panel.current?.focus()}
-              onEscape={close}
+              openId={panel.openId}
+              onOpen={panel.open}
+              onEnter={panel.enter}
+              onEscape={panel.close}
             />
           )}
           {part === 'workflows' && <ProjectWorkflows projectId={projectId} />}
@@ -122,7 +101,13 @@ export function OpenProject({ projectId, onBack }: OpenProjectProps) {
       ) : (
         <SkeletonRows count={8} />
       )}
-      {creating && <NewTask projectId={projectId} onCreated={openTask} onClose={() => setCreating(false)} />}
+      {creating && (
+        <NewTask
+          projectId={projectId}
+          onCreated={(taskId) => go({ ...place, taskId })}
+          onClose={() => setCreating(false)}
+        />
+      )}
     </ViewFrame>
   );
 }

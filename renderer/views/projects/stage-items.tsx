@@ -39,9 +39,7 @@ export function StageItems({ projectId, workflow, stage, mine, onOpen, onClose }
           <StageIcon look={stage} />
           {stage.name}
         </h2>
-        <IconButton small label={t('common.close')} onClick={onClose}>
-          <X size={16} strokeWidth={1.75} aria-hidden="true" />
-        </IconButton>
+        <IconButton small icon={X} label={t('common.close')} onClick={onClose} />
       </div>
       <p className={css.of}>{workflow.title}</p>
       {(mine ? stage.mine?.count : stage.count) === 0 && (

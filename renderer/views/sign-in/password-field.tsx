@@ -32,11 +32,10 @@ export function PasswordField({ value, onChange, fresh, autoFocus, aside }: Pass
       trailing={
         <IconButton
           small
+          icon={Icon}
           label={t(shown ? 'signIn.hidePassword' : 'signIn.showPassword')}
           onClick={() => setShown(!shown)}
-        >
-          <Icon size={16} strokeWidth={1.75} aria-hidden="true" />
-        </IconButton>
+        />
       }
     />
   );

@@ -86,12 +86,11 @@ export function AttachButton({ add, off }: AttachButtonProps) {
       />
       <IconButton
         small
+        icon={Paperclip}
         off={off}
         label={t(off ? 'tasks.needsCloud' : 'attachments.attach')}
         onClick={() => input.current?.click()}
-      >
-        <Paperclip size={16} strokeWidth={1.75} aria-hidden="true" />
-      </IconButton>
+      />
     </span>
   );
 }

@@ -263,9 +263,7 @@ export function CommentField({ task }: { readonly task: Task }) {
         onKeyDown={onKeyDown}
       />
       {!empty && (
-        <IconButton small off={isAdding} label={t('tasks.send')} onClick={send}>
-          <SendHorizontal size={16} strokeWidth={1.75} aria-hidden="true" />
-        </IconButton>
+        <IconButton small icon={SendHorizontal} off={isAdding} label={t('tasks.send')} onClick={send} />
       )}
     </div>
   );

@@ -1,17 +1,9 @@
 import { ChevronRight } from 'lucide-react';
-import {
-  useImperativeHandle,
-  useLayoutEffect,
-  useMemo,
-  useRef,
-  type KeyboardEvent,
-  type ReactNode,
-  type Ref,
-} from 'react';
+import { useImperativeHandle, useMemo, type KeyboardEvent, type ReactNode, type Ref } from 'react';
 import { Virtualizer } from 'virtua';
 import { useTexts } from '../../i18n/context.tsx';
-import { LinkButton } from '../../parts/button.tsx';
 import { classes } from '../../parts/classes.ts';
+import { ReadOn } from '../../parts/read-on.tsx';
 import { itemsOf, standsForSeveral, type TaskGroup } from './list-items.ts';
 import css from './list.module.css';
 import { TaskRow } from './row.tsx';
@@ -51,6 +43,7 @@ export function TaskList({
   quick,
   ref,
 }: TaskListProps) {
+  const { t } = useTexts();
   const items = useMemo(() => groups.flatMap(itemsOf), [groups]);
   const { list, virtual, active, needed, restoreFocus, handlers } = useListKeys({
     items,
@@ -92,7 +85,11 @@ export function TaskList({
             ) : item.kind === 'head' ? (
               <GroupHead group={item.group} tabIndex={index === active ? 0 : -1} />
             ) : (
-              <More group={item.group} />
+              <ReadOn
+                failed={item.group.more === 'failed'}
+                text={t('tasks.moreFailed')}
+                onMore={() => item.group.onMore?.()}
+              />
             )}
           </div>
         )}
@@ -139,32 +136,5 @@ function GroupHead({ group, tabIndex }: { readonly group: TaskGroup; readonly ta
         words
       )}
     </h2>
-  );
-}
-
-/** Reads on as soon as it comes into sight. */
-function More({ group }: { readonly group: TaskGroup }) {
-  const { t } = useTexts();
-  const { more, onMore } = group;
-  const seen = useRef<HTMLDivElement>(null);
-  useLayoutEffect(() => {
-    const element = seen.current;
-    if (!element || more !== 'waiting') return undefined;
-    const observer = new IntersectionObserver((entries) => {
-      if (entries.some(({ isIntersecting }) => isIntersecting)) onMore?.();
-    });
-    observer.observe(element);
-    return () => observer.disconnect();
-  }, [more, onMore]);
-  return (
-    <div ref={seen} className={css.more}>
-      {more === 'failed' ? (
-        <>
-          {t('tasks.moreFailed')} <LinkButton onClick={onMore}>{t('common.retry')}</LinkButton>
-        </>
-      ) : (
-        t('common.loading')
-      )}
-    </div>
   );
 }

@@ -13,7 +13,7 @@ import { useIsShown } from '../../data/shown.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { DayPicker } from '../../parts/day-picker.tsx';
-import { Dialog, DialogActions, useRefusal } from '../../parts/dialog.tsx';
+import { Dialog, DialogActions, DialogForm, useRefusal } from '../../parts/dialog.tsx';
 import { FaultLine } from '../../parts/fault-line.tsx';
 import { TextArea, TextField } from '../../parts/field.tsx';
 import { loadable } from '../../parts/loadable.tsx';
@@ -163,13 +163,7 @@ function BlankTask({
   };
   return (
     <Dialog title={t('tasks.newTask')} width={560} onClose={onClose}>
-      <form
-        className={css.form}
-        onSubmit={(event) => {
-          event.preventDefault();
-          void create();
-        }}
-      >
+      <DialogForm onSubmit={() => void create()}>
         <TextField
           autoFocus
           label={t('tasks.titleField')}
@@ -251,7 +245,7 @@ function BlankTask({
             {t('tasks.create')}
           </CloudButton>
         </DialogActions>
-      </form>
+      </DialogForm>
     </Dialog>
   );
 }

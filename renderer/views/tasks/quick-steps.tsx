@@ -66,14 +66,13 @@ function QuickSteps({ task, steps, onOpen, onAsk }: QuickStepsProps) {
   };
   return quickSteps(task).map(({ kind, icon: Icon, label }) => (
     <IconButton
+      icon={Icon}
       key={kind}
       small
       tabIndex={-1}
       label={t(label)}
       off={steps.working !== null}
       onClick={() => run(kind)}
-    >
-      <Icon size={16} strokeWidth={1.75} aria-hidden="true" />
-    </IconButton>
+    />
   ));
 }

@@ -24,7 +24,7 @@ export default function Tasks() {
   const [narrowing, setNarrowing] = useKeptState('task-filters', () => EVERYTHING);
   const [creating, setCreating] = useState(false);
   const list = useRef<TaskListHandle>(null);
-  const panel = useTaskPanel('tasks', list);
+  const panel = useTaskPanel({ view: 'tasks' }, list);
   const scopes = SCOPES.map((value) => ({ value, label: t(`tasks.scopes.${value}`) }));
   const scopeChoice = { label: t('tasks.scope'), value: scope, options: scopes, onChange: setScope };
   const filters = { scope, narrowing, onChange: setNarrowing };

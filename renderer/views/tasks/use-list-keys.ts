@@ -9,10 +9,10 @@ import {
 } from 'react';
 import { flushSync } from 'react-dom';
 import type { VirtualizerHandle } from 'virtua';
+import { focusSoon } from '../../parts/focus.ts';
 import { isStop, type ListItem } from './list-items.ts';
 
 const PAGE = 10;
-const MAX_FRAMES = 30;
 
 interface ListKeysOptions {
   readonly items: readonly ListItem[];
@@ -28,7 +28,6 @@ export function useListKeys({ items, isFirst, onMove }: ListKeysOptions) {
   const [chosen, setChosen] = useState<{ readonly key: string; readonly from: string | null } | null>(null);
   const virtual = useRef<VirtualizerHandle>(null);
   const list = useRef<HTMLDivElement>(null);
-  const aim = useRef<string | null>(null);
   /** Where the focus was last, to find the next row when that one has gone. */
   const focus = useRef<{ readonly key: string; readonly stop: number } | null>(null);
 
@@ -45,8 +44,7 @@ export function useListKeys({ items, isFirst, onMove }: ListKeysOptions) {
       // The row has to be there before it can take the focus.
       flushSync(() => setChosen({ key, from: focus.current?.key ?? null }));
       virtual.current?.scrollToIndex(index, { align: 'nearest' });
-      aim.current = key;
-      focusRow(list.current, key, () => aim.current === key);
+      focusSoon(() => list.current?.querySelector<HTMLElement>(`[data-key="${CSS.escape(key)}"] [data-row]`));
       return item;
     },
     [items, stops],
@@ -96,14 +94,4 @@ export function useListKeys({ items, isFirst, onMove }: ListKeysOptions) {
     restoreFocus: () => void moveTo(stops.indexOf(active)),
     handlers: { onKeyDown, onFocus, onBlur },
   };
-}
-
-/** A row that comes from far outside of the sight is hidden until it has been measured. */
-function focusRow(list: HTMLElement | null, key: string, isWanted: () => boolean, frame = 0): void {
-  const row = list?.querySelector<HTMLElement>(`[data-key="${CSS.escape(key)}"] [data-row]`);
-  row?.focus({ preventScroll: true });
-  if (document.activeElement === row || frame === MAX_FRAMES) return;
-  requestAnimationFrame(() => {
-    if (isWanted()) focusRow(list, key, isWanted, frame + 1);
-  });
 }

@@ -1,5 +1,5 @@
 import { useRef, useState, type RefObject } from 'react';
-import { useNavigation, type ViewId } from '../../app/route.tsx';
+import { useNavigation, type Route } from '../../app/route.tsx';
 import type { TaskListHandle } from './list.tsx';
 import { TaskPanel } from './panel.tsx';
 import type { Task } from './task.ts';
@@ -8,7 +8,7 @@ import type { Task } from './task.ts';
  * The panel of a task beside its list. While one walks through the list the focus stays there; Enter on the open task
  * goes into the panel, and closing it leads back to the row.
  */
-export function useTaskPanel(view: ViewId, list: RefObject<TaskListHandle | null>) {
+export function useTaskPanel(place: Route, list: RefObject<TaskListHandle | null>) {
   const { route, go } = useNavigation();
   const [known, setKnown] = useState<Task>();
   const element = useRef<HTMLDivElement>(null);
@@ -16,12 +16,12 @@ export function useTaskPanel(view: ViewId, list: RefObject<TaskListHandle | null
   const enter = () => element.current?.focus();
   const open = (task: Task) => {
     setKnown(task);
-    go({ view, taskId: task.id });
+    go({ ...place, taskId: task.id });
     // There it lies over the list.
     if (matchMedia('(width < 700px)').matches) requestAnimationFrame(enter);
   };
   const close = () => {
-    go({ view });
+    go(place);
     requestAnimationFrame(() => list.current?.focus());
   };
   const panel = openId !== undefined && (
@@ -29,7 +29,7 @@ export function useTaskPanel(view: ViewId, list: RefObject<TaskListHandle | null
       ref={element}
       taskId={openId}
       known={known?.id === openId ? known : undefined}
-      onOpen={(taskId) => go({ view, taskId })}
+      onOpen={(taskId) => go({ ...place, taskId })}
       onClose={close}
     />
   );

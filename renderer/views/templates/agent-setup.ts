@@ -3,6 +3,7 @@ import type { TaskAgentResources } from '../../../main/contracts/product-api/lib
 import { isPlainRecord } from '../../../main/contracts/values/records.ts';
 import { taskTemplateDeadline } from '../../../main/contracts/work-items/deadline.ts';
 import { readableExecutionPreferences } from '../../../main/contracts/work-items/execution-preferences.ts';
+import { ownTimeZone } from '../../rules/days.ts';
 import type { TaskContent } from './content.ts';
 
 type Setup = TaskContent['agentConfiguration'];
@@ -85,7 +86,7 @@ export function delayOf(setup: Setup): Delay | null {
 export function withDelay(setup: Setup, delay: Delay | null): Setup {
   if (!delay) return { ...setup, template_delay: null };
   const time = delay.time === '' ? { time: '00:00', use_time: false } : { time: delay.time };
-  return { ...setup, template_delay: { days: delay.days, ...time, time_zone: ownZone() } };
+  return { ...setup, template_delay: { days: delay.days, ...time, time_zone: ownTimeZone() } };
 }
 
 type Deadline = ReturnType<typeof taskTemplateDeadline>;
@@ -93,14 +94,14 @@ type Deadline = ReturnType<typeof taskTemplateDeadline>;
 /** One that cannot be read, such as that of a newer version, counts as not set. */
 export function deadlineOf(setup: Setup): Deadline {
   try {
-    return taskTemplateDeadline(setup, ownZone());
+    return taskTemplateDeadline(setup, ownTimeZone());
   } catch {
-    return taskTemplateDeadline(null, ownZone());
+    return taskTemplateDeadline(null, ownTimeZone());
   }
 }
 
 export function withDeadline(setup: Setup, { days, day_kind }: Omit<Deadline, 'time_zone'>): Setup {
-  return { ...setup, template_deadline: { days, day_kind, time_zone: ownZone() } };
+  return { ...setup, template_deadline: { days, day_kind, time_zone: ownTimeZone() } };
 }
 
 /** When the agent starts on a task that is made now; null for at once. */
@@ -108,6 +109,4 @@ export const launchOf = (setup: Setup, madeAt: number): string | null =>
   templateLaunchAt(madeAt, { template_delay: readableExecutionPreferences(setup).template_delay });
 
 export const dueDateOf = (setup: Setup, madeAt: number): string =>
-  templateDueDate({ template_deadline: deadlineOf(setup) }, madeAt, ownZone());
-
-const ownZone = (): string => Intl.DateTimeFormat().resolvedOptions().timeZone;
+  templateDueDate({ template_deadline: deadlineOf(setup) }, madeAt, ownTimeZone());

@@ -63,11 +63,7 @@ const VariableMenu = memo(function VariableMenu({ texts, onInsert }: VariableMen
     <div className={css.tools}>
       <Menu
         label={t('templates.insertVariable')}
-        button={
-          <IconButton small label={t('templates.insertVariable')}>
-            <Braces size={16} strokeWidth={1.75} aria-hidden="true" />
-          </IconButton>
-        }
+        button={<IconButton small icon={Braces} label={t('templates.insertVariable')} />}
       >
         <KnownVariables texts={texts} onInsert={onInsert} />
         <MenuItem icon={Plus} onSelect={() => onInsert(t('templates.variableName'), true)}>

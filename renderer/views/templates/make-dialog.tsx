@@ -1,5 +1,5 @@
 import { ListChecks } from 'lucide-react';
-import { useId, useState, type ComponentProps, type FormEvent, type ReactNode } from 'react';
+import { useId, useState, type ComponentProps, type ReactNode } from 'react';
 import { z } from 'zod';
 import type { TemplateMaterializationResult } from '../../../main/contracts/product-api/templates/materialization.ts';
 import {
@@ -17,7 +17,7 @@ import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { classes } from '../../parts/classes.ts';
 import { DayPicker } from '../../parts/day-picker.tsx';
-import { Dialog, DialogActions, useRefusal } from '../../parts/dialog.tsx';
+import { Dialog, DialogActions, DialogForm, useRefusal } from '../../parts/dialog.tsx';
 import { FaultLine } from '../../parts/fault-line.tsx';
 import { PersonPicker } from '../../parts/person-picker.tsx';
 import { Empty } from '../../parts/states.tsx';
@@ -239,9 +239,7 @@ function OrderForm(props: OrderFormProps) {
   const isShown = useIsShown();
   const variables = templateVariables(title, ...texts);
   const untitled = sent && title.trim() === '';
-  const send = async (event: FormEvent<HTMLFormElement>) => {
-    event.preventDefault();
-    const form = event.currentTarget;
+  const send = async (form: HTMLFormElement) => {
     if (working) return;
     setSent(true);
     if (title.trim() === '' || !hasEveryValue(variables, values)) {
@@ -269,7 +267,7 @@ function OrderForm(props: OrderFormProps) {
     if (outcome.ok) onMade(outcome.value);
   };
   return (
-    <form className={css.form} noValidate onSubmit={(event) => void send(event)}>
+    <DialogForm noValidate onSubmit={(event) => void send(event.currentTarget)}>
       <div className={css.field}>
         <label htmlFor={titleId}>{t('tasks.titleField')}</label>
         <VariableLine
@@ -328,6 +326,6 @@ function OrderForm(props: OrderFormProps) {
           {action}
         </CloudButton>
       </DialogActions>
-    </form>
+    </DialogForm>
   );
 }

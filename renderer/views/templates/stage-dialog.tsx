@@ -104,16 +104,18 @@ export function StageDialog({ branchId, board, stageId, store, onClose }: StageD
       <DialogActions>
         {!inUse && (
           <span className={css.arrange}>
-            <IconButton label={t('templates.moveLeft')} off={place === 0} onClick={() => move(-1)}>
-              <ArrowLeft size={16} strokeWidth={1.75} aria-hidden="true" />
-            </IconButton>
             <IconButton
+              icon={ArrowLeft}
+              label={t('templates.moveLeft')}
+              off={place === 0}
+              onClick={() => move(-1)}
+            />
+            <IconButton
+              icon={ArrowRight}
               label={t('templates.moveRight')}
               off={place === board.states.length - 1}
               onClick={() => move(1)}
-            >
-              <ArrowRight size={16} strokeWidth={1.75} aria-hidden="true" />
-            </IconButton>
+            />
             <IconButton
               label={t('templates.removeStage')}
               off={board.states.length === 1}

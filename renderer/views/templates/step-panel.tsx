@@ -80,18 +80,15 @@ export function StepPanel({ branchId, stepId, onClose }: StepPanelProps) {
         {editable && (
           <IconButton
             small
+            icon={Trash2}
             label={t('templates.removeTask')}
             onClick={() => {
               edits.remove(stepId);
               close();
             }}
-          >
-            <Trash2 size={16} strokeWidth={1.75} aria-hidden="true" />
-          </IconButton>
+          />
         )}
-        <IconButton small label={t('common.close')} onClick={close}>
-          <X size={16} strokeWidth={1.75} aria-hidden="true" />
-        </IconButton>
+        <IconButton small icon={X} label={t('common.close')} onClick={close} />
       </div>
       {editable ? (
         <TaskForm

@@ -40,7 +40,6 @@ export function TaskForm({ value, texts, onChange, owner, children }: TaskFormPr
         label={t('tasks.instructions')}
         longest={131_072}
         value={instructions}
-
         texts={texts}
         onChange={onChange}
       />
@@ -123,7 +122,6 @@ const StartsLater = memo(function StartsLater({ setup, onChange }: SetupProps) {
             <DaysField
               label={t('templates.days')}
               value={delay.days}
-
               onChange={(days) => change({ ...delay, days })}
             />
             <TimeField

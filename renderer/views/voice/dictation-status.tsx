@@ -40,11 +40,10 @@ export default function DictationStatus({ dictation }: { readonly dictation: Dic
       {needsModel ? <ModelStatus /> : <p role="status">{t(`voice.dictation.${state.phase}`)}</p>}
       <IconButton
         small
+        icon={X}
         label={t(needsModel ? 'common.close' : 'voice.dictation.discard')}
         onClick={() => dictation.discard()}
-      >
-        <X size={16} strokeWidth={1.75} aria-hidden="true" />
-      </IconButton>
+      />
     </div>
   );
 }

@@ -226,15 +226,14 @@ function RowSteps({ workflow }: { readonly workflow: Listed }) {
         const Icon = icons[step];
         return (
           <IconButton
+            icon={Icon}
             key={step}
             small
             tabIndex={-1}
             off={offline}
             label={t(`workflows.${step}`)}
             onClick={() => void end(step, workflow)}
-          >
-            <Icon size={16} strokeWidth={1.75} aria-hidden="true" />
-          </IconButton>
+          />
         );
       })}
     </span>

@@ -1,13 +1,4 @@
-import {
-  ChevronDown,
-  ChevronUp,
-  FolderLock,
-  Maximize2,
-  MessagesSquare,
-  Minimize2,
-  Plus,
-  type LucideIcon,
-} from 'lucide-react';
+import { ChevronDown, ChevronUp, FolderLock, Maximize2, MessagesSquare, Minimize2, Plus } from 'lucide-react';
 import { useEffect, useLayoutEffect, useRef, useState, type FocusEvent, type KeyboardEvent } from 'react';
 import type { HarnessSessionId } from '../../../../main/contracts/harness/identifiers.ts';
 import type { HarnessSession } from '../../../../main/contracts/harness/sessions.ts';
@@ -141,7 +132,8 @@ function ChatOfPlace({ place, resources, project, item }: AreaChatProps & { read
           <header className={css.head} onKeyDown={onKeyDown}>
             <h2>{chatTitle(session, t)}</h2>
             {!item && (
-              <Tool
+              <IconButton
+                small
                 icon={Plus}
                 label={t('chats.newChat')}
                 onClick={() => {
@@ -150,13 +142,19 @@ function ChatOfPlace({ place, resources, project, item }: AreaChatProps & { read
                 }}
               />
             )}
-            <Tool icon={MessagesSquare} label={t('chats.area.open')} onClick={() => openChat(session.id)} />
-            <Tool
+            <IconButton
+              small
+              icon={MessagesSquare}
+              label={t('chats.area.open')}
+              onClick={() => openChat(session.id)}
+            />
+            <IconButton
+              small
               icon={height === 'half' ? Maximize2 : Minimize2}
               label={t(height === 'half' ? 'chats.area.enlarge' : 'chats.area.shrink')}
               onClick={() => heights.set(height === 'half' ? 'full' : 'half')}
             />
-            <Tool icon={ChevronDown} label={t('common.close')} onClick={() => resize('line')} />
+            <IconButton small icon={ChevronDown} label={t('common.close')} onClick={() => resize('line')} />
           </header>
           <div className={classes(chatsCss.chat, css.chat)} onFocus={returnFocusToBox} onKeyDown={onKeyDown}>
             <OpenChat key={session.id} session={session} resources={labels} />
@@ -186,7 +184,14 @@ function ChatOfPlace({ place, resources, project, item }: AreaChatProps & { read
             }}
             onSend={(prompt) => void send(prompt)}
             trailing={
-              session && <Tool icon={ChevronUp} label={t('chats.area.show')} onClick={() => resize('half')} />
+              session && (
+                <IconButton
+                  small
+                  icon={ChevronUp}
+                  label={t('chats.area.show')}
+                  onClick={() => resize('half')}
+                />
+              )
             }
           >
             {failure?.code === 'project-folder-missing' && (
@@ -225,20 +230,6 @@ function useProjectFolder(project: ProjectView | null) {
     });
   };
   return { isMissing: project?.id === missingId, check };
-}
-
-interface ToolProps {
-  readonly icon: LucideIcon;
-  readonly label: string;
-  readonly onClick: () => void;
-}
-
-function Tool({ icon: Icon, label, onClick }: ToolProps) {
-  return (
-    <IconButton small label={label} onClick={onClick}>
-      <Icon size={16} strokeWidth={1.75} aria-hidden="true" />
-    </IconButton>
-  );
 }
 
 /** The line's height comes from its content, from which no transition can start. */

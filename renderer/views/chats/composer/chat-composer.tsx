@@ -1,4 +1,4 @@
-import { useState, type RefObject } from 'react';
+import { useEffect, useState, type RefObject } from 'react';
 import type { HarnessSession } from '../../../../main/contracts/harness/sessions.ts';
 import { useProjects } from '../../../app/current-project.ts';
 import { useCell, useCellValue } from '../../../data/cell.ts';
@@ -26,7 +26,8 @@ interface ChatComposerProps {
 export function ChatComposer({ session, conversation, input, resources }: ChatComposerProps) {
   const { t } = useTexts();
   const commands = useChatCommands(session);
-  const outbox = useChats().outbox(session.id);
+  const chats = useChats();
+  const outbox = chats.outbox(session.id);
   const { failure } = useCell(outbox.sending);
   const queueFull = useCellValue(outbox.record, ({ followUps }) => followUps.length >= MAX_FOLLOW_UPS);
   const withFiles = useCellValue(outbox.record, ({ draft }) => hasFiles(draft));
@@ -37,7 +38,18 @@ export function ChatComposer({ session, conversation, input, resources }: ChatCo
   const isWaiting = useWaitsByChat().has(session.id);
   const { value: projects = [] } = useProjects();
   const isOfProject = projects.some(({ id, kind }) => id === session.projectId && kind === 'shared');
-  const refusal = failure && refusalKey(failure, withFiles, isOfProject);
+  const isFolderOut = failure === 'project-folder-missing';
+  const folder = useCellValue(chats.workspaces.state, (folders) =>
+    folders.find(({ id }) => id === session.workspaceHandleId),
+  );
+  useEffect(() => {
+    if (isFolderOut) void chats.workspaces.reload();
+  }, [chats, isFolderOut]);
+  // One that is gone for good has to be linked on the project's Files page.
+  const unreachable = isFolderOut && (!isOfProject || folder?.availability === 'unavailable') && folder;
+  const refusal = unreachable
+    ? t('chats.failures.folderUnreachable', { folder: unreachable.displayName })
+    : failure && t(refusalKey(failure, withFiles, isOfProject));
   return (
     <>
       <FollowUps outbox={outbox} busy={busy} answerFirst={isWaiting} onEdit={() => input.current?.focus()} />
@@ -48,7 +60,7 @@ export function ChatComposer({ session, conversation, input, resources }: ChatCo
         input={input}
         autoFocus={autoFocus}
         placeholder={t(busy ? 'chats.composer.whileWorking' : 'chats.composer.placeholder')}
-        failure={queueFull ? t('chats.queue.full', { count: MAX_FOLLOW_UPS }) : refusal && t(refusal)}
+        failure={queueFull ? t('chats.queue.full', { count: MAX_FOLLOW_UPS }) : refusal}
         held={queueFull}
         resolveWorkspace={() => Promise.resolve(session.workspaceHandleId)}
         onSend={(prompt) => void outbox.submit(prompt)}

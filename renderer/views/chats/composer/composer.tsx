@@ -248,21 +248,26 @@ export function Composer(props: ComposerProps) {
         <div className={css.bar}>
           <IconButton
             small
+            icon={Paperclip}
             label={t('attachments.attach')}
             onClick={() => {
               // The member types on when the dialog has closed.
               input.current?.focus();
               attachments.choose();
             }}
-          >
-            <Paperclip size={16} strokeWidth={1.75} aria-hidden="true" />
-          </IconButton>
-          <IconButton small label={t('chats.mention.button')} onClick={() => startMention('@')}>
-            <AtSign size={16} strokeWidth={1.75} aria-hidden="true" />
-          </IconButton>
-          <IconButton small label={t('skills.picker.button')} onClick={() => startMention('/')}>
-            <ScrollText size={16} strokeWidth={1.75} aria-hidden="true" />
-          </IconButton>
+          />
+          <IconButton
+            small
+            icon={AtSign}
+            label={t('chats.mention.button')}
+            onClick={() => startMention('@')}
+          />
+          <IconButton
+            small
+            icon={ScrollText}
+            label={t('skills.picker.button')}
+            onClick={() => startMention('/')}
+          />
           {props.resources && <ResourcePicker labels={props.resources} record={record} input={input} />}
           {choice && (
             <ModelPicker

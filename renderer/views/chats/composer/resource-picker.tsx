@@ -23,11 +23,7 @@ export function ResourcePicker({ labels, record, input }: ResourcePickerProps) {
     <Menu
       label={t('chats.area.refer')}
       placement="top-start"
-      button={
-        <IconButton small label={t('chats.area.refer')}>
-          <Link2 size={16} strokeWidth={1.75} aria-hidden="true" />
-        </IconButton>
-      }
+      button={<IconButton small icon={Link2} label={t('chats.area.refer')} />}
     >
       {[...new Set(labels)].map((label) => (
         <MenuItem key={label} onSelect={() => pick(label)}>

@@ -12,16 +12,13 @@ import { AgentMark } from '../../../parts/marks.tsx';
 import { durationText } from '../../../rules/durations.ts';
 import { BrowserCard } from '../../browser/entrances.tsx';
 import { useChats } from '../state/context.tsx';
-import { isBusy } from '../state/directory.ts';
+import { isBusy, isWaiting } from '../state/directory.ts';
 import css from './conversation.module.css';
 import { Ending } from './ending.tsx';
 import { FileChips, Sources } from './files.tsx';
 import { ResultCards } from './result-cards.tsx';
 import { Steps } from './steps.tsx';
 import { filesOf, partsOf, textOf, toSegments, type PartOf } from './turns.ts';
-
-const isWaiting = ({ state }: HarnessSession) =>
-  state === 'awaiting_approval' || state === 'awaiting_question';
 
 interface AnswerTurnProps {
   readonly session: HarnessSession;

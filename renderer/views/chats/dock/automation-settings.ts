@@ -1,7 +1,8 @@
 import type { ApprovalSemanticDetail } from '../../../../main/contracts/agents/approval-card.ts';
 import { parseTaskRecurrenceSchedule } from '../../../../main/contracts/automations/recurrence.ts';
 import type { PlainTextKey, Texts } from '../../../i18n/texts.ts';
-import { ownTimeZone, scheduleText } from '../../automations/schedule.ts';
+import { ownTimeZone } from '../../../rules/days.ts';
+import { scheduleText } from '../../automations/schedule.ts';
 
 type Details = readonly ApprovalSemanticDetail[];
 

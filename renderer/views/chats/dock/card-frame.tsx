@@ -35,9 +35,7 @@ export function CardFrame({ icon: Icon, heading, aside, onFold, children }: Card
         <Icon size={16} strokeWidth={1.75} color="var(--warning)" aria-hidden="true" />
         <h2 id={id}>{heading}</h2>
         <span>{aside}</span>
-        <IconButton small label={t('chats.dock.fold')} onClick={onFold}>
-          <ChevronDown size={16} strokeWidth={1.75} aria-hidden="true" />
-        </IconButton>
+        <IconButton small icon={ChevronDown} label={t('chats.dock.fold')} onClick={onFold} />
       </div>
       {children}
     </div>

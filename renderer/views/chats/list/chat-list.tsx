@@ -74,15 +74,17 @@ export function ChatList({ selectedId }: { readonly selectedId: HarnessSessionId
         />
         <IconButton
           small
+          icon={Archive}
           label={t('chats.list.archived')}
           aria-pressed={archived}
           onClick={() => setArchived(!archived)}
-        >
-          <Archive size={16} strokeWidth={1.75} aria-hidden="true" />
-        </IconButton>
-        <IconButton small label={t('chats.workspace.add')} onClick={() => void addWorkspace()}>
-          <FolderPlus size={16} strokeWidth={1.75} aria-hidden="true" />
-        </IconButton>
+        />
+        <IconButton
+          small
+          icon={FolderPlus}
+          label={t('chats.workspace.add')}
+          onClick={() => void addWorkspace()}
+        />
       </div>
       <div ref={list} className={css.rows} onFocus={onFocus} onKeyDown={onKeyDown}>
         {rows.length > 0 && (

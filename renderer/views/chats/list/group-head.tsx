@@ -2,7 +2,6 @@ import {
   ArrowDown,
   ArrowUp,
   ChevronRight,
-  Ellipsis,
   FolderMinus,
   MessageSquare,
   Pencil,
@@ -20,13 +19,13 @@ import {
 import { useCell } from '../../../data/cell.ts';
 import { useTexts } from '../../../i18n/context.tsx';
 import type { Translate } from '../../../i18n/texts.ts';
-import { IconButton } from '../../../parts/button.tsx';
 import { Confirmation } from '../../../parts/dialog.tsx';
 import { Attention } from '../../../parts/marks.tsx';
-import { Menu, MenuItem, MenuLine } from '../../../parts/menu.tsx';
+import { MenuItem, MenuLine } from '../../../parts/menu.tsx';
+import { MoreMenu } from '../../../parts/more-menu.tsx';
+import { NameDialog } from '../../../parts/name-dialog.tsx';
 import { ProjectIcon } from '../../../parts/project-icon.tsx';
 import { useReportFailure } from '../commands.ts';
-import { RenameDialog } from '../rename-dialog.tsx';
 import { useChats, useOpenChat } from '../state/context.tsx';
 import { failureKey } from '../state/failures.ts';
 import type { Result } from '../state/relay.ts';
@@ -117,7 +116,6 @@ function WorkspaceMenu({
   const place = peers.findIndex(({ id }) => id === workspace.id);
   const noMorePins = !pinned && all.length - peers.length >= MAX_PINNED_HARNESS_WORKSPACES;
   const refusal = (result: Result<unknown>) => (result.ok ? null : t(failureKey(result.code)));
-  const label = t('chats.workspace.menu', { name: shownName(workspace, t) });
   const close = async () => {
     const closed = await workspaces.close(workspace);
     if (closed.ok && newChat.workspace.get() === workspace.id) newChat.placeIn(null);
@@ -125,14 +123,11 @@ function WorkspaceMenu({
   };
   return (
     <>
-      <Menu
-        label={label}
+      <MoreMenu
         portal
-        button={
-          <IconButton small label={label} tabIndex={tabIndex} className={css.more}>
-            <Ellipsis size={16} strokeWidth={1.75} aria-hidden="true" />
-          </IconButton>
-        }
+        label={t('chats.workspace.menu', { name: shownName(workspace, t) })}
+        tabIndex={tabIndex}
+        className={css.more}
       >
         <MenuItem
           icon={Plus}
@@ -171,13 +166,14 @@ function WorkspaceMenu({
         <MenuItem icon={FolderMinus} critical onSelect={() => setDialog('close')}>
           {t('chats.workspace.close')}
         </MenuItem>
-      </Menu>
+      </MoreMenu>
       {dialog === 'rename' && (
-        <RenameDialog
+        <NameDialog
           title={t('chats.workspace.renameTitle')}
+          label={t('chats.name')}
           name={workspace.displayName}
           maxLength={MAX_WORKSPACE_NAME_LENGTH}
-          onRename={(name) => workspaces.rename(workspace, name).then(refusal)}
+          onSave={(name) => workspaces.rename(workspace, name).then(refusal)}
           onClose={() => setDialog(null)}
         />
       )}

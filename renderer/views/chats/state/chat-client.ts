@@ -10,7 +10,7 @@ import { RecentMap } from '../../../../main/contracts/values/recent-map.ts';
 import { Cell } from '../../../data/cell.ts';
 import type { CloudLink } from '../../../data/cloud-link.ts';
 import { Conversation } from './conversation.ts';
-import { ChatDirectory, isBusy } from './directory.ts';
+import { ChatDirectory, isBusy, isWaiting } from './directory.ts';
 import { NewChat } from './new-chat.ts';
 import { Outbox } from './outbox.ts';
 import type { ChatRecord } from './prompts.ts';
@@ -288,8 +288,4 @@ export class ChatClient {
     await this.directory.find(queuedSessionIds);
     return next ? [...queuedSessionIds, ...(await this.#queuedChats(next))] : queuedSessionIds;
   }
-}
-
-function isWaiting(session: HarnessSession | undefined): boolean {
-  return session?.state === 'awaiting_approval' || session?.state === 'awaiting_question';
 }

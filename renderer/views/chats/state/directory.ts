@@ -34,6 +34,11 @@ export function isBusy(session: HarnessSession | undefined): boolean {
   return session !== undefined && session.state !== 'idle' && session.state !== 'failed';
 }
 
+/** For an answer or a permission of the member. */
+export function isWaiting(session: HarnessSession | undefined): boolean {
+  return session?.state === 'awaiting_approval' || session?.state === 'awaiting_question';
+}
+
 export function matchesFilter(session: HarnessSession, { lifecycle, query }: ChatFilter): boolean {
   return session.lifecycle === lifecycle && session.title.toLowerCase().includes(query.toLowerCase());
 }

@@ -1,11 +1,11 @@
-import { useEffect, useEffectEvent, useRef, useState, type FormEvent } from 'react';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { z } from 'zod';
 import { useDraft } from '../../../app/drafts.tsx';
 import { useReading } from '../../../data/context.tsx';
 import { useIsShown } from '../../../data/shown.ts';
 import { useTexts } from '../../../i18n/context.tsx';
 import { Button } from '../../../parts/button.tsx';
-import { Dialog, DialogActions, useRefusal } from '../../../parts/dialog.tsx';
+import { Dialog, DialogActions, DialogForm, useRefusal } from '../../../parts/dialog.tsx';
 import { FaultLine } from '../../../parts/fault-line.tsx';
 import { TextArea, TextField } from '../../../parts/field.tsx';
 import { Spinner } from '../../../parts/spinner.tsx';
@@ -13,7 +13,6 @@ import { useToast } from '../../../parts/toasts.tsx';
 import { skillNameOf } from '../../../rules/skill-names.ts';
 import { CloudButton } from '../../tasks/cloud-button.tsx';
 import type { LibraryItem } from '../items.ts';
-import library from '../library.module.css';
 import type { SkillSource } from '../shelf.tsx';
 import { useSkillCommands } from './commands.ts';
 import { FindSkills } from './find-skills.tsx';
@@ -47,8 +46,7 @@ function NewSkill({ onAdded, onClose }: AddProps) {
   const skills = useReading('chat.catalog', {}).value?.skills;
   const isTaken = title !== '' && skills?.some(({ label }) => skillNameOf(label) === title);
   const isComplete = [title, description, instructions].every((text) => text.trim() !== '');
-  const create = async (event: FormEvent) => {
-    event.preventDefault();
+  const create = async () => {
     if (working || !isComplete) return;
     setWorking(true);
     const result = await execute({
@@ -67,7 +65,7 @@ function NewSkill({ onAdded, onClose }: AddProps) {
   };
   return (
     <Dialog title={t('skills.new')} width={560} onClose={onClose}>
-      <form className={library.form} onSubmit={(event) => void create(event)}>
+      <DialogForm onSubmit={() => void create()}>
         <TextField
           autoFocus
           required
@@ -104,7 +102,7 @@ function NewSkill({ onAdded, onClose }: AddProps) {
             {t('library.create')}
           </CloudButton>
         </DialogActions>
-      </form>
+      </DialogForm>
     </Dialog>
   );
 }
@@ -145,23 +143,21 @@ function ImportSkill({ onAdded, onClose }: AddProps) {
       short
       onClose={onClose}
     >
-      <div className={library.form}>
-        {working ? (
-          <div className={css.waiting}>
-            <Spinner />
-          </div>
-        ) : (
-          <FaultLine>{fault}</FaultLine>
-        )}
-        <DialogActions>
-          <Button look="quiet" onClick={onClose}>
-            {t('common.close')}
-          </Button>
-          <CloudButton look="filled" off={working} onClick={() => void choose()}>
-            {t('skills.chooseAgain')}
-          </CloudButton>
-        </DialogActions>
-      </div>
+      {working ? (
+        <div className={css.waiting}>
+          <Spinner />
+        </div>
+      ) : (
+        <FaultLine>{fault}</FaultLine>
+      )}
+      <DialogActions>
+        <Button look="quiet" onClick={onClose}>
+          {t('common.close')}
+        </Button>
+        <CloudButton look="filled" off={working} onClick={() => void choose()}>
+          {t('skills.chooseAgain')}
+        </CloudButton>
+      </DialogActions>
     </Dialog>
   );
 }

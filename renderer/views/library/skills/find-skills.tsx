@@ -42,34 +42,32 @@ export function FindSkills({ onAdded, onClose }: FindProps) {
   useEffect(() => void search(false), [search]);
   return (
     <Dialog title={t('skills.find.title')} width={640} onClose={onClose}>
-      <div className={library.form}>
-        {found === null ? (
-          <SkeletonRows count={3} />
-        ) : found === 'failed' ? (
-          <Failure title={t('skills.find.failed')} onRetry={() => void search(false)} />
-        ) : (
-          <>
-            {found.skills.length === 0 ? (
-              <Empty small icon={Search} title={t('skills.find.none')} text={t('skills.find.noneText')} />
-            ) : (
-              <ul className={css.found}>
-                {found.skills.map((skill) => (
-                  <FoundSkill key={skill.id} skill={skill} onAdded={onAdded} />
-                ))}
-              </ul>
-            )}
-            {found.truncated && <p className={library.about}>{t('skills.find.truncated')}</p>}
-          </>
-        )}
-        <DialogActions>
-          <Button look="quiet" onClick={onClose}>
-            {t('common.close')}
-          </Button>
-          <Button working={searching} onClick={() => void search(true)}>
-            {t('skills.find.choose')}
-          </Button>
-        </DialogActions>
-      </div>
+      {found === null ? (
+        <SkeletonRows count={3} />
+      ) : found === 'failed' ? (
+        <Failure title={t('skills.find.failed')} onRetry={() => void search(false)} />
+      ) : (
+        <>
+          {found.skills.length === 0 ? (
+            <Empty small icon={Search} title={t('skills.find.none')} text={t('skills.find.noneText')} />
+          ) : (
+            <ul className={css.found}>
+              {found.skills.map((skill) => (
+                <FoundSkill key={skill.id} skill={skill} onAdded={onAdded} />
+              ))}
+            </ul>
+          )}
+          {found.truncated && <p className={library.about}>{t('skills.find.truncated')}</p>}
+        </>
+      )}
+      <DialogActions>
+        <Button look="quiet" onClick={onClose}>
+          {t('common.close')}
+        </Button>
+        <Button working={searching} onClick={() => void search(true)}>
+          {t('skills.find.choose')}
+        </Button>
+      </DialogActions>
     </Dialog>
   );
 }

@@ -75,9 +75,14 @@ export function useNewMail(accounts: readonly MailAccount[], current: MailAccoun
         >
           {draftWarning}
         </Composer>
-        <IconButton small data-dialog-dismiss className={css.close} label={t('common.close')} onClick={close}>
-          <X size={16} strokeWidth={1.75} aria-hidden="true" />
-        </IconButton>
+        <IconButton
+          small
+          icon={X}
+          data-dialog-dismiss
+          className={css.close}
+          label={t('common.close')}
+          onClick={close}
+        />
       </Dialog>
     )
   );

@@ -4,12 +4,12 @@ import type { PreviewSnapshot } from '../../../../main/contracts/ipc/preview-sna
 import type { HtmlPreviewView } from '../../../../main/contracts/ipc/previews.ts';
 import { useRuntime } from '../../../data/context.tsx';
 import { useTexts } from '../../../i18n/context.tsx';
-import { Button } from '../../../parts/button.tsx';
+import { Button, IconButton } from '../../../parts/button.tsx';
 import { Spinner } from '../../../parts/spinner.tsx';
 import { Failure } from '../../../parts/states.tsx';
 import { useViewBounds } from '../../../parts/view-bounds.ts';
 import { resultOf } from '../../chats/state/relay.ts';
-import { Notice, Tool } from '../parts.tsx';
+import { Notice } from '../parts.tsx';
 import css from '../previews.module.css';
 import type { OpenFile } from '../use-file.ts';
 
@@ -102,7 +102,8 @@ function LiveView({ file: { attachmentHandleId: previewId, look }, zoomable, onE
     <>
       {zoomable && (
         <div className={css.tools}>
-          <Tool
+          <IconButton
+            small
             icon={Minus}
             label={t('previews.zoom.out')}
             off={!smaller}
@@ -111,7 +112,8 @@ function LiveView({ file: { attachmentHandleId: previewId, look }, zoomable, onE
           <output aria-label={t('previews.zoom.level')} className={css.level}>
             {new Intl.NumberFormat(region, { style: 'percent' }).format(factor)}
           </output>
-          <Tool
+          <IconButton
+            small
             icon={Plus}
             label={t('previews.zoom.in')}
             off={!larger}
@@ -120,7 +122,13 @@ function LiveView({ file: { attachmentHandleId: previewId, look }, zoomable, onE
           <Button small look="quiet" aria-pressed={zoom === 'fit'} onClick={() => setZoom('fit')}>
             {t('previews.zoom.fit')}
           </Button>
-          <Tool icon={Hand} label={t('previews.zoom.pan')} aria-pressed={pan} onClick={() => setPan(!pan)} />
+          <IconButton
+            small
+            icon={Hand}
+            label={t('previews.zoom.pan')}
+            aria-pressed={pan}
+            onClick={() => setPan(!pan)}
+          />
         </div>
       )}
       {snapshot?.phase === 'unresponsive' ? (

@@ -10,7 +10,7 @@ import { useRuntime } from '../../../data/context.tsx';
 import { useTexts } from '../../../i18n/context.tsx';
 import { Button } from '../../../parts/button.tsx';
 import { CheckBox } from '../../../parts/choices.tsx';
-import { DialogActions, Refusal } from '../../../parts/dialog.tsx';
+import { DialogActions, DialogForm, Refusal } from '../../../parts/dialog.tsx';
 import { TextField } from '../../../parts/field.tsx';
 import { CloudButton } from '../../tasks/cloud-button.tsx';
 import { settleFolderCall, type FolderOutcome } from '../folder-calls.ts';
@@ -48,10 +48,8 @@ export function MoveForm({ project, preview, choice, refusal, onChange, onMove, 
     icon,
   });
   return (
-    <form
-      className={css.form}
-      onSubmit={(event) => {
-        event.preventDefault();
+    <DialogForm
+      onSubmit={() => {
         setSubmitted(true);
         if (missing === null) onMove();
       }}
@@ -110,7 +108,7 @@ export function MoveForm({ project, preview, choice, refusal, onChange, onMove, 
           {t('files.move.action')}
         </CloudButton>
       </DialogActions>
-    </form>
+    </DialogForm>
   );
 }
 

@@ -119,7 +119,6 @@ function CredentialDialog({ prompt: { id, name, kind, reason } }: { readonly pro
   const { readings } = useRuntime();
   return (
     <Suspense>
-      {' '}
       <LoginDialog
         title={t('connectors.login.title', { name })}
         text={`${t(`connectors.login.${reason}`, { name })} ${t('connectors.login.local')}`}

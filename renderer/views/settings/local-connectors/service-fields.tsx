@@ -2,7 +2,13 @@ import { API_KEY_HEADER_NAME } from '../../../../main/contracts/connectors/defin
 import { useTexts } from '../../../i18n/context.tsx';
 import { TextField } from '../../../parts/field.tsx';
 import { Select } from '../../../parts/menu.tsx';
-import { LOGIN_KINDS, LoginFields, loginOf, type LoginKind, type TypedLogin } from './login-fields.tsx';
+import {
+  LOGIN_KINDS,
+  LoginFields,
+  loginOf,
+  type LoginKind,
+  type TypedLogin,
+} from '../connectors/login-fields.tsx';
 import { Labelled } from './step-form.tsx';
 
 export interface TypedService {

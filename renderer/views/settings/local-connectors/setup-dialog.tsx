@@ -12,7 +12,7 @@ import { Select } from '../../../parts/menu.tsx';
 import { LIST } from '../connectors/connection.ts';
 import { DataSetChoice } from './data-sets.tsx';
 import css from './local-connectors.module.css';
-import { EMPTY_LOGIN } from './login-fields.tsx';
+import { EMPTY_LOGIN } from '../connectors/login-fields.tsx';
 import { connectRequest, ServiceFields, type TypedService } from './service-fields.tsx';
 import { DoneStep, Labelled, LoadingStep, StepForm } from './step-form.tsx';
 import { useSteps, useTarget, type Answer } from './steps.ts';

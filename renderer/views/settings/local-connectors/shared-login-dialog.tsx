@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { useTexts } from '../../../i18n/context.tsx';
 import { Dialog, DialogText } from '../../../parts/dialog.tsx';
 import { Select } from '../../../parts/menu.tsx';
-import { EMPTY_LOGIN, LoginFields, loginOf } from './login-fields.tsx';
+import { EMPTY_LOGIN, LoginFields, loginOf } from '../connectors/login-fields.tsx';
 import { DoneStep, Labelled, LoadingStep, StepForm } from './step-form.tsx';
 import { useSteps, useTarget, type Answer } from './steps.ts';
 

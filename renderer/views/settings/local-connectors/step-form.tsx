@@ -1,7 +1,7 @@
 import { useEffect, useRef, type ReactNode } from 'react';
 import { useTexts } from '../../../i18n/context.tsx';
 import { Button } from '../../../parts/button.tsx';
-import { DialogActions, DialogText, Refusal } from '../../../parts/dialog.tsx';
+import { DialogActions, DialogForm, DialogText, Refusal } from '../../../parts/dialog.tsx';
 import { focusSoon } from '../../../parts/focus.ts';
 import { SkeletonRows } from '../../../parts/states.tsx';
 import css from './local-connectors.module.css';
@@ -27,11 +27,9 @@ export function StepForm(props: StepFormProps) {
     [],
   );
   return (
-    <form
+    <DialogForm
       ref={form}
-      className={css.form}
-      onSubmit={(event) => {
-        event.preventDefault();
+      onSubmit={() => {
         if (ready && !working) onSubmit?.();
       }}
     >
@@ -47,7 +45,7 @@ export function StepForm(props: StepFormProps) {
           </Button>
         )}
       </DialogActions>
-    </form>
+    </DialogForm>
   );
 }
 
