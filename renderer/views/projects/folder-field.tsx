@@ -2,6 +2,7 @@ import { Folder } from 'lucide-react';
 import { useId, useState, type ReactNode } from 'react';
 import type { NativeWorkspaceSelection } from '../../../main/contracts/ipc/workspace-selection.ts';
 import { useRuntime } from '../../data/context.tsx';
+import { useLatest } from '../../data/latest.ts';
 import { settlePlain } from '../../data/outcome.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
@@ -14,12 +15,13 @@ export function useFolderPicker(onChoose: (folder: NativeWorkspaceSelection) => 
   const { t } = useTexts();
   const [picking, setPicking] = useState(false);
   const [failed, setFailed] = useState(false);
+  const latest = useLatest(onChoose);
   const pick = async () => {
     setPicking(true);
     const outcome = await settlePlain(desktop.files.selectWorkspace());
     setPicking(false);
     setFailed(!outcome.ok);
-    if (outcome.ok && outcome.value) onChoose(outcome.value);
+    if (outcome.ok && outcome.value) latest.current(outcome.value);
   };
   return { picking, pick: () => void pick(), refusal: failed ? t('files.refusals.unusable') : null };
 }

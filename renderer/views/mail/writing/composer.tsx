@@ -4,6 +4,7 @@ import { MAIL_CALENDAR_LIMITS as LIMITS } from '../../../../main/contracts/mail/
 import { useRuntime } from '../../../data/context.tsx';
 import { useKept } from '../../../data/kept.tsx';
 import { Cell, useCell } from '../../../data/cell.ts';
+import { useLatest } from '../../../data/latest.ts';
 import { settlePlain } from '../../../data/outcome.ts';
 import { useTexts } from '../../../i18n/context.tsx';
 import { Button, IconButton } from '../../../parts/button.tsx';
@@ -58,8 +59,9 @@ export function Composer(props: ComposerProps) {
   const { working, fault } = useCell(progress);
   const [wantsAll, showAll] = useState(false);
   const [discarding, setDiscarding] = useState(false);
+  const latest = useLatest(letter);
   const change = (changes: Partial<Letter>) => {
-    if (!progress.get().working) onChange({ ...letter, ...changes });
+    if (!progress.get().working) onChange({ ...latest.current, ...changes });
   };
   const finish = () => {
     progress.set({ working: null, fault: null });
@@ -103,7 +105,7 @@ export function Composer(props: ComposerProps) {
   };
   const attach = async () => {
     const picked = await settlePlain(desktop.mail.pickAttachments());
-    const paths = [...new Set([...letter.attachmentPaths, ...(picked.ok ? picked.value : [])])];
+    const paths = [...new Set([...latest.current.attachmentPaths, ...(picked.ok ? picked.value : [])])];
     const isTooMany = paths.length > LIMITS.attachmentPaths;
     progress.patch({
       fault: isTooMany ? t('mail.problems.tooMany') : picked.ok ? null : t('mail.faults.unknown'),
@@ -196,27 +198,23 @@ export function Composer(props: ComposerProps) {
       {children}
       {fault && <FaultLine>{fault}</FaultLine>}
       <div className={css.bar}>
-        <IconButton small off={off} label={t('mail.attach')} onClick={() => void attach()}>
-          <Paperclip size={16} strokeWidth={1.75} aria-hidden="true" />
-        </IconButton>
+        <IconButton small icon={Paperclip} off={off} label={t('mail.attach')} onClick={() => void attach()} />
         {formats.buttons}
         <span className={css.gap} />
         <IconButton
           small
+          icon={Trash2}
           off={off}
           label={t('mail.discard')}
           onClick={() => (hasContent(letter) ? setDiscarding(true) : finish())}
-        >
-          <Trash2 size={16} strokeWidth={1.75} aria-hidden="true" />
-        </IconButton>
+        />
         <IconButton
           small
+          icon={Save}
           off={off || isWaiting}
           label={t('mail.saveDraft')}
           onClick={() => void submit('saveDraft')}
-        >
-          <Save size={16} strokeWidth={1.75} aria-hidden="true" />
-        </IconButton>
+        />
         <Button
           small
           look="quiet"
