@@ -1,12 +1,12 @@
-import { Dialog, DialogHeading } from '@ariakit/react/dialog';
-import { lazy, Suspense, useRef, useState, type ComponentType, type CSSProperties } from 'react';
+import { DialogHeading } from '@ariakit/react/dialog';
+import { lazy, Suspense, useRef, useState, type ComponentType } from 'react';
 import type { WhatsNewReleaseId } from '../../../main/contracts/product-api/member/scope.ts';
 import { useReading } from '../../data/context.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import type { PlainTextKey } from '../../i18n/texts.ts';
 import { Button } from '../../parts/button.tsx';
-import { classes } from '../../parts/classes.ts';
-import dialog from '../../parts/dialog.module.css';
+import { DialogLayer } from '../../parts/dialog.tsx';
+import { RecoveryStrip } from '../../parts/recovery.tsx';
 import { NEXT_STEPS, planState } from '../plans/plan-state.ts';
 import { usePlanView } from '../plans/plan-view.ts';
 import { DailyBrief } from './daily-brief.tsx';
@@ -126,14 +126,12 @@ export default function Steps({ briefs, onClose }: StepsProps) {
     setCurrent(steps[at - 1]);
   };
   return (
-    <Dialog
-      open
-      onClose={onClose}
+    <DialogLayer
+      width={880}
       initialFocus={next}
       hideOnInteractOutside={false}
-      backdrop={<div className={dialog.backdrop} />}
-      className={classes(dialog.dialog, css.dialog)}
-      style={{ '--dialog-width': '880px' } as CSSProperties}
+      className={css.dialog}
+      onClose={onClose}
     >
       <div className={css.words}>
         <div aria-live="polite" className={css.head}>
@@ -143,6 +141,7 @@ export default function Steps({ briefs, onClose }: StepsProps) {
           </DialogHeading>
           <p className={css.text}>{t(step.text)}</p>
         </div>
+        <RecoveryStrip />
         {Choice && (
           <div className={css.choice}>
             <Suspense>
@@ -178,6 +177,6 @@ export default function Steps({ briefs, onClose }: StepsProps) {
           {t(isLast ? 'brief.start' : 'brief.next')}
         </Button>
       </div>
-    </Dialog>
+    </DialogLayer>
   );
 }

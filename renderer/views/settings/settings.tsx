@@ -1,4 +1,4 @@
-import { Dialog as Layer, DialogHeading } from '@ariakit/react/dialog';
+import { DialogHeading } from '@ariakit/react/dialog';
 import { Tab, TabList, TabPanel, TabProvider } from '@ariakit/react/tab';
 import {
   AudioLines,
@@ -14,12 +14,12 @@ import {
   X,
   type LucideIcon,
 } from 'lucide-react';
-import type { ComponentType, CSSProperties } from 'react';
+import type { ComponentType } from 'react';
 import { useTexts } from '../../i18n/context.tsx';
 import type { PlainTextKey } from '../../i18n/texts.ts';
 import { IconButton } from '../../parts/button.tsx';
-import { classes } from '../../parts/classes.ts';
-import dialog from '../../parts/dialog.module.css';
+import { DialogLayer } from '../../parts/dialog.tsx';
+import { RecoveryStrip } from '../../parts/recovery.tsx';
 import { PlanSettings } from '../plans/plans.tsx';
 import { ChatSettings, ModelSettings, PermissionSettings } from './agents.tsx';
 import { CloudCopySettings } from './cloud-copies.tsx';
@@ -60,13 +60,7 @@ export function SettingsDialog({
 }) {
   const { t } = useTexts();
   return (
-    <Layer
-      open
-      onClose={onClose}
-      backdrop={<div className={dialog.backdrop} />}
-      className={classes(dialog.dialog, css.dialog)}
-      style={{ '--dialog-width': '980px' } as CSSProperties}
-    >
+    <DialogLayer width={980} className={css.dialog} onClose={onClose}>
       <TabProvider defaultSelectedId={section} orientation="vertical">
         <div className={css.sections}>
           <DialogHeading>{t('settings.title')}</DialogHeading>
@@ -83,14 +77,13 @@ export function SettingsDialog({
           <TabPanel key={id} tabId={id} className={css.page} focusable={false} unmountOnHide>
             <div className={css.head}>
               <h2>{t(label)}</h2>
-              <IconButton data-dialog-dismiss label={t('common.close')} onClick={onClose}>
-                <X size={16} strokeWidth={1.75} aria-hidden="true" />
-              </IconButton>
+              <IconButton icon={X} data-dialog-dismiss label={t('common.close')} onClick={onClose} />
             </div>
+            <RecoveryStrip />
             <Page />
           </TabPanel>
         ))}
       </TabProvider>
-    </Layer>
+    </DialogLayer>
   );
 }
