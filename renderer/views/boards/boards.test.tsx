@@ -17,6 +17,24 @@ test('the last letters of a note are kept when its panel closes', async () => {
   expect(save.mock.lastCall?.[0]).toMatchObject({ workflowId: 'w1', text: 'Call Ines' });
 });
 
+test('a note that could not be saved is there again, and saved then', async () => {
+  const answers = [refusal('storage_full'), value(null)];
+  const saved: unknown[] = [];
+  const note = <ItemNote workflowId="w1" />;
+  const { show } = await showPage(note, {
+    'itemNotes.load': () => value({}),
+    'itemNotes.save': ({ text }: { readonly text: string }) => {
+      saved.push(text);
+      return answers.shift();
+    },
+  });
+  await type('Private note', 'Call Ines');
+  await show(null);
+  await show(note);
+  expect(control<HTMLTextAreaElement>('Private note').value).toBe('Call Ines');
+  expect(saved).toEqual(['Call Ines', 'Call Ines']);
+});
+
 test('a new item of a board that cannot be read says so, and tries again', async () => {
   const board = vi.fn(() => refusal('unavailable'));
   await showPage(<NewItem branchId="b1" onCreated={() => undefined} onClose={() => undefined} />, {

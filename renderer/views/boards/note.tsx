@@ -3,6 +3,8 @@ import { MAX_ITEM_NOTE_LENGTH } from '../../../main/contracts/product-api/member
 import { useAccount } from '../../app/account.tsx';
 import { useReading, useRuntime } from '../../data/context.tsx';
 import { useDelayed } from '../../data/delayed.ts';
+import { useKeptState } from '../../data/kept.tsx';
+import { useLatest } from '../../data/latest.ts';
 import { settle } from '../../data/outcome.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { LinkButton } from '../../parts/button.tsx';
@@ -19,7 +21,9 @@ export function ItemNote({ workflowId }: { readonly workflowId: string }) {
   const scope = { userId, organizationId };
   const request = { scope, workflowIds: [workflowId] };
   const { value: notes } = useReading('itemNotes.load', request);
-  const [typed, setTyped] = useState<string | null>(null);
+  // A note that could not be saved is there again when the item is opened the next time.
+  const [typed, setTyped] = useKeptState<string | null>(`note:${workflowId}`, () => null);
+  const latest = useLatest(typed);
   const [failed, setFailed] = useState(false);
   const note = notes?.[workflowId] ?? '';
   const keep = async () => {
@@ -28,7 +32,7 @@ export function ItemNote({ workflowId }: { readonly workflowId: string }) {
     setFailed(!outcome.ok);
     if (!outcome.ok) return;
     readings.put('itemNotes.load', request, typed.trim() === '' ? {} : { [workflowId]: typed });
-    setTyped((current) => (current === typed ? null : current));
+    if (latest.current === typed) setTyped(null);
   };
   const paused = useDelayed(typed, SAVE_DELAY_MS);
   const onPause = useEffectEvent(() => void keep());
