@@ -28,12 +28,12 @@ export function FailureNotice({ run, place }: FailureNoticeProps) {
   const [working, setWorking] = useState(false);
   const { instanceId, revision: expectedRevision, title, nominalAt, canRetry } = run;
   const time = momentText(new Date(nominalAt), useNow(), texts);
-  const answer = async (action: 'retry' | 'dismiss') => {
+  const answer = (action: 'retry' | 'dismiss') => resolve({ instanceId, expectedRevision, action });
+  const answerAtOnce = async (action: 'retry' | 'dismiss') => {
     setWorking(true);
-    const refusal = await resolve({ instanceId, expectedRevision, action });
+    const refusal = await answer(action);
     setWorking(false);
     if (refusal !== null) toast({ tone: 'critical', text: refusal });
-    return null;
   };
   return (
     <Notice
@@ -42,11 +42,11 @@ export function FailureNotice({ run, place }: FailureNoticeProps) {
       facts={[place, failureText(run, t)]}
     >
       {canRetry && (
-        <Button small look="filled" working={working} onClick={() => void answer('retry')}>
+        <Button small look="filled" working={working} onClick={() => void answerAtOnce('retry')}>
           {t('common.retry')}
         </Button>
       )}
-      <Button small off={working} onClick={() => (canRetry ? setAsking(true) : void answer('dismiss'))}>
+      <Button small off={working} onClick={() => (canRetry ? setAsking(true) : void answerAtOnce('dismiss'))}>
         {t('common.dismiss')}
       </Button>
       {asking && (
