@@ -1,7 +1,11 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { after, showPage, value } from '../../../testing/page.tsx';
+import { ChatsProvider } from '../../chats/state/context.tsx';
+import { TestRuntime } from '../../chats/testing/runtime.ts';
 import type { Task } from '../task.ts';
 import { LastWords } from './last-words.tsx';
+// Loaded before the test, since its text shows with its marks until then.
+import './reply.tsx';
 
 const comment = (id: string, body: string, more: object) => ({
   id,
@@ -14,7 +18,7 @@ const comment = (id: string, body: string, more: object) => ({
 const REPLY = { kind: 'automated', sessionName: 'Label copy' };
 const COMMENTS = [
   comment('c4', 'B reads best.', { kind: 'user' }),
-  comment('c3', 'Version A or B?', REPLY),
+  comment('c3', 'Version **A** or B?', REPLY),
   comment('c2', 'Let me see.', REPLY),
   comment('c1', 'The item moved on.', { kind: 'automated' }),
 ];
@@ -32,15 +36,14 @@ test.each([
   ['without any the card says what to do', 'result', null, [], 'Look at it.'],
 ] as const)('%s', async (_case, kind, result, items, shown) => {
   await showPage(
-    <LastWords task={{ id: 't1', result } as Task} kind={kind}>
-      Look at it.
-    </LastWords>,
+    <ChatsProvider>
+      <LastWords task={{ id: 't1', result } as Task} kind={kind}>
+        Look at it.
+      </LastWords>
+    </ChatsProvider>,
     { 'tasks.comments': () => value({ items, nextCursor: null }) },
+    new TestRuntime().desktop,
   );
-  // The reply's view is loaded first.
-  const isShown = async () => {
-    await after(() => undefined);
-    expect(document.body.textContent).toContain(shown);
-  };
-  await vi.waitFor(isShown, { timeout: 20_000 });
+  await after(() => undefined);
+  expect(document.body.textContent).toContain(shown);
 });
