@@ -95,7 +95,7 @@ export const automations: Translation<typeof source> = {
     zoneUnknown: 'Elige una zona de la lista, como Europe/Madrid.',
     nextRuns: 'Próximas ejecuciones, en tu hora',
     never: 'Ese día no llega nunca, así que no se ejecutaría.',
-    note: 'Se ejecuta mientras Ostrel esté abierto en el ordenador de esa persona.',
+    note: 'Ostrel debe estar abierto en el ordenador de la persona para la que se ejecuta.',
     checkNote:
       'Para iniciarla solo cuando haya algo nuevo, pide a un agente en un chat que añada una comprobación.',
   },
@@ -122,7 +122,7 @@ export const automations: Translation<typeof source> = {
     failedHint:
       'En el ordenador que la ejecuta, la carpeta del proyecto debe estar vinculada y los conectores conectados. Un agente puede consultar el motivo en un chat.',
     failedReason: 'Motivo: {reason}',
-    setUpBy: '{name} ha configurado esto.',
+    setUpBy: '{name} ha configurado esta automatización.',
     text: 'Se ejecuta en tu ordenador y en tu nombre, sin preguntar cada vez.',
     starts: 'Inicia',
     check: 'Comprobación',

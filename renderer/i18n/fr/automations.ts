@@ -96,7 +96,7 @@ export const automations: Translation<typeof source> = {
     zoneUnknown: 'Choisissez un fuseau dans la liste, comme Europe/Paris.',
     nextRuns: 'Prochaines exécutions, à votre heure',
     never: 'Ce jour n’arrive jamais : elle ne s’exécuterait donc jamais.',
-    note: 'Elle s’exécute tant qu’Ostrel est ouvert sur l’ordinateur de cette personne.',
+    note: 'Ostrel doit être ouvert sur l’ordinateur de la personne pour qui l’automatisation s’exécute.',
     checkNote: 'Pour ne la lancer qu’en cas de nouveauté, demandez à un agent d’ajouter une vérification.',
   },
   runner: {
@@ -122,7 +122,7 @@ export const automations: Translation<typeof source> = {
     failedHint:
       'Sur l’ordinateur concerné, le dossier du projet doit être lié et les connecteurs connectés. Un agent peut en chercher la raison si vous le lui demandez.',
     failedReason: 'Raison : {reason}',
-    setUpBy: '{name} a configuré ceci.',
+    setUpBy: '{name} a configuré cette automatisation.',
     text: 'Elle s’exécute sur votre ordinateur et en votre nom, sans demander à chaque fois.',
     starts: 'Lance',
     check: 'Vérification',

@@ -4,8 +4,8 @@ import type { Translation } from '../message.ts';
 export const boards: Translation<typeof source> = {
   board: 'Tableau',
   whose: 'Quels éléments',
-  all: 'Tous',
-  mine: 'Les miens',
+  all: 'Tout',
+  mine: 'À moi',
   noneFound: 'Aucun résultat. La recherche porte sur les noms et les champs.',
   noneMine: 'Aucun de ces éléments n’est à vous.',
   showAll: 'Afficher tous les éléments',

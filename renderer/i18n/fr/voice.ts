@@ -2,7 +2,7 @@ import type { voice as source } from '../en/voice.ts';
 import type { Translation } from '../message.ts';
 
 export const voice: Translation<typeof source> = {
-  title: 'Reconnaissance vocale',
+  title: 'Voix',
   about:
     'Les dictées, les réunions et les enregistrements joints sont transcrits sur cet ordinateur. Aucun son ne le quitte pour cela.',
   dictation: {

@@ -95,7 +95,7 @@ export const automations: Translation<typeof source> = {
     zoneUnknown: 'Escolha um fuso da lista, como Europe/Lisbon.',
     nextRuns: 'Próximas execuções, na sua hora',
     never: 'Esse dia nunca chega, por isso nunca seria executada.',
-    note: 'É executada enquanto o Ostrel estiver aberto no computador dessa pessoa.',
+    note: 'O Ostrel tem de estar aberto no computador da pessoa que executa a automatização.',
     checkNote:
       'Para começar só quando houver novidades, peça a um agente numa conversa que adicione uma verificação.',
   },
@@ -122,7 +122,7 @@ export const automations: Translation<typeof source> = {
     failedHint:
       'No computador de quem a executa, a pasta do projeto tem de estar associada e os conectores ligados. Um agente pode procurar o motivo numa conversa.',
     failedReason: 'Motivo: {reason}',
-    setUpBy: '{name} configurou isto.',
+    setUpBy: '{name} configurou esta automatização.',
     text: 'É executada no seu computador e em seu nome, sem perguntar de cada vez.',
     starts: 'Inicia',
     check: 'Verificação',

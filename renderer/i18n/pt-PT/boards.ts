@@ -9,7 +9,7 @@ export const boards: Translation<typeof source> = {
   noneFound: 'Sem resultados. A pesquisa abrange nomes e campos.',
   noneMine: 'Nenhum destes itens é seu.',
   showAll: 'Mostrar tudo',
-  search: 'Pesquisar no quadro',
+  search: 'Pesquisar',
   members: 'Pessoas neste quadro',
   new: 'Novo item',
   newItem: 'Adicionar {entity}',
