@@ -232,6 +232,8 @@ export const chats: Translation<typeof source> = {
       'Der Ordner dieses Projekts ist nicht auf diesem Computer. Verknüpfen Sie ihn auf der Seite „Dateien“ des Projekts.',
     folderGone:
       'Der Ordner dieses Chats ist nicht zu finden. Legen Sie ihn zurück an seinen Platz, oder arbeiten Sie in einem anderen.',
+    folderUnreachable:
+      '„{folder}“ ist nicht erreichbar. Senden Sie Ihre Nachricht noch einmal, sobald der Ordner wieder da ist, oder arbeiten Sie in einem anderen.',
     wholeDrive: 'Ein ganzes Laufwerk lässt sich nicht wählen. Wählen Sie einen Ordner darauf.',
     stopFailed: 'Der Agent konnte nicht gestoppt werden. Versuchen Sie es noch einmal.',
     changed: 'Das hat sich inzwischen geändert. Sehen Sie nach und versuchen Sie es noch einmal.',
@@ -376,7 +378,7 @@ export const chats: Translation<typeof source> = {
       'Der Ordner dieses Projekts ist nicht auf diesem Computer, daher arbeitet dieser Chat in Ihrem privaten Ordner.',
     inPrivate: 'In meinem privaten Ordner fragen',
     item: 'Darüber chatten',
-    ask: 'Fragen Sie etwas zu dieser Ansicht',
+    ask: 'Fragen Sie etwas dazu',
     label: 'Chat',
     show: 'Chat anzeigen',
     enlarge: 'Volle Höhe',

@@ -3,7 +3,7 @@ import type { Translation } from '../message.ts';
 
 export const mail: Translation<typeof source> = {
   connect: 'Postfach verbinden',
-  connectText: 'Lesen und schreiben Sie hier Ihre E-Mails aus Gmail oder Outlook.',
+  connectText: 'Ihre E-Mails aus Gmail oder Outlook lesen und schreiben Sie hier.',
   blocked: 'Lesen ist nicht erlaubt',
   blockedText:
     'Bei den Werkzeugen dieses Konnektors steht das Lesen auf „Fragen“ oder „Sperren“. Stellen Sie es auf „Erlauben“, um diese Seite zu nutzen.',

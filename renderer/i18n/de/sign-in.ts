@@ -11,7 +11,7 @@ export const signIn: Translation<typeof source> = {
   password: 'Passwort',
   showPassword: 'Passwort anzeigen',
   hidePassword: 'Passwort verbergen',
-  forgot: 'Vergessen?',
+  forgot: 'Passwort vergessen?',
   submit: 'Anmelden',
   or: 'oder',
   browser: 'Im Browser fortfahren',

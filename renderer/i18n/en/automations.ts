@@ -91,7 +91,7 @@ export const automations = {
     zoneUnknown: 'Choose a zone from the list, such as Europe/Berlin.',
     nextRuns: 'Next runs, in your time',
     never: 'This day never comes, so it would never run.',
-    note: 'It runs while Ostrel is open on that person’s computer.',
+    note: 'It runs while Ostrel is open on the computer of the person it runs for.',
     checkNote: 'To start it only when there is something new, ask an agent in a chat to add a check.',
   },
   runner: {

@@ -63,7 +63,7 @@ export const chats = {
   list: {
     label: 'Your chats',
     search: 'Search titles',
-    searchArchived: 'Search the archive',
+    searchArchived: 'Search archive',
     archived: 'Archived chats',
     pinned: 'Pinned',
     general: 'General',
@@ -214,6 +214,8 @@ export const chats = {
     folderMissing: 'This project’s folder isn’t on this computer. Link it from the project’s Files page.',
     folderGone:
       'The folder of this chat can’t be found. Put it back where it was, or work in another folder.',
+    folderUnreachable:
+      '“{folder}” can’t be reached. Send your message again once the folder is back, or work in another one.',
     wholeDrive: 'A whole drive can’t be chosen. Choose a folder on it.',
     stopFailed: 'The agent could not be stopped. Try again.',
     changed: 'This has changed in the meantime. Have a look and try again.',

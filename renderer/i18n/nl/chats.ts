@@ -66,8 +66,8 @@ export const chats: Translation<typeof source> = {
   goOnPrompt: 'Ga verder waar je gebleven was.',
   list: {
     label: 'Je chats',
-    search: 'Titels doorzoeken',
-    searchArchived: 'Archief doorzoeken',
+    search: 'Titels zoeken',
+    searchArchived: 'Zoek in archief',
     archived: 'Gearchiveerde chats',
     pinned: 'Vastgezet',
     general: 'Algemeen',
@@ -223,6 +223,8 @@ export const chats: Translation<typeof source> = {
       'De map van dit project staat niet op deze computer. Koppel hem op de pagina Bestanden van het project.',
     folderGone:
       'De map van deze chat is niet te vinden. Zet hem terug op zijn plek of werk in een andere map.',
+    folderUnreachable:
+      '‘{folder}’ is niet bereikbaar. Verstuur je bericht opnieuw als de map er weer is, of werk in een andere map.',
     wholeDrive: 'Je kunt geen hele schijf kiezen. Kies een map op die schijf.',
     stopFailed: 'De agent kon niet worden gestopt. Probeer het opnieuw.',
     changed: 'Dit is intussen veranderd. Kijk even en probeer het opnieuw.',
