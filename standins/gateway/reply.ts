@@ -1,5 +1,6 @@
 // An answer on its way out: in a wire format, and between two quota snapshots when the caller asks for them.
 import type { UsageQuotaSnapshot } from '../../main/contracts/usage/quota.ts';
+import { once } from '../../main/support/once.ts';
 import type { Answer, AnswerWriter, Ending, ModelRequest, Piece, Usage } from './exchange.ts';
 
 const CHARACTERS_PER_TOKEN = 4;
@@ -10,12 +11,13 @@ const SNAPSHOT_FRAME = 1;
 
 const tokensIn = (value: unknown) => Math.ceil(JSON.stringify(value).length / CHARACTERS_PER_TOKEN);
 
-function estimateUsage({ system, entries, tools }: ModelRequest, blocks: readonly Piece[]): Usage {
+function tokensOfRequest({ system, entries, tools }: ModelRequest): number {
   const texts = entries.filter(({ kind }) => kind !== 'file');
-  return {
-    input: tokensIn([system, texts, tools]) + (entries.length - texts.length) * TOKENS_PER_FILE,
-    output: tokensIn(blocks.map((block) => (block.kind === 'call' ? block.input : block.text))),
-  };
+  return tokensIn([system, texts, tools]) + (entries.length - texts.length) * TOKENS_PER_FILE;
+}
+
+function tokensOfAnswer(blocks: readonly Piece[]): number {
+  return tokensIn(blocks.map((block) => (block.kind === 'call' ? block.input : block.text)));
 }
 
 /** `charge` is called once, also for an answer that breaks off or that nobody reads to its end. */
@@ -28,9 +30,14 @@ export async function* writeAnswer(
   const blocks: Piece[] = [];
   const closeLast = () => blocks.slice(-1).flatMap((block) => writer.closeBlock(block, blocks.length - 1));
   let ending: Ending | undefined;
+  const input = once(() => tokensOfRequest(request));
+  const estimateUsage = (): Usage => ({ input: input(), output: tokensOfAnswer(blocks) });
   try {
     if (request.stream) yield writer.start().join('');
-    let next = await answer.next();
+    const first = answer.next();
+    // A long request takes a while to count, and its model thinks meanwhile.
+    input();
+    let next = await first;
     for (; !next.done; next = await answer.next()) {
       const piece = next.value;
       const last = blocks.at(-1);
@@ -45,10 +52,10 @@ export async function* writeAnswer(
     }
     ending = {
       reason: next.value?.reason ?? (blocks.some(({ kind }) => kind === 'call') ? 'tool-calls' : 'stop'),
-      usage: next.value?.usage ?? estimateUsage(request, blocks),
+      usage: next.value?.usage ?? estimateUsage(),
     };
   } finally {
-    charge(ending?.usage ?? estimateUsage(request, blocks));
+    charge(ending?.usage ?? estimateUsage());
   }
   yield request.stream
     ? [...closeLast(), ...writer.end(blocks, ending)].join('')

@@ -37,6 +37,7 @@ export function later<Time extends string>(left: Time | null, right: Time | null
 
 export const bindingRecords = new OrganizationRecords<HarnessSessionBinding>('harness-sessions', {
   schemaVersion: 3,
+  remembers: true,
   encode: (binding) => binding,
   decode(value, version) {
     const upgrade = UPGRADES.get(version);

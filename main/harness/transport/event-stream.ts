@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises';
 import type { EngineEvent } from '../../contracts/engine/events.ts';
 import { BoundedMap } from '../../contracts/values/recent-map.ts';
 import { anySignal, backoffDelay, sleep } from '../../support/wait.ts';
@@ -40,6 +41,8 @@ export async function* streamEngineEvents(
             if (until.aborted) break;
           }
           for (const projected of project(event, reports)) yield withChannel(projected, channels);
+          // An agent's own requests need the same thread, and hold up its turn. What the window hears can wait for them.
+          if (event.type !== 'message.part.delta') await setImmediate();
         }
       } catch (error) {
         if (!until.aborted) reports.report('events', error);

@@ -8,6 +8,7 @@ import {
   normalizeScope,
   type LocalDataScope,
 } from '../../contracts/cloud/local-data.ts';
+import { RecentMap } from '../../contracts/values/recent-map.ts';
 import { isWholeNumberWithin } from '../../contracts/values/records.ts';
 import { assertCodec, assertStateAddress } from '../scope/checks.ts';
 import { DeviceStateDecodeError } from '../scope/errors.ts';
@@ -33,6 +34,8 @@ export interface DeviceStateCodec<Value> {
   encode(value: Value): JsonValue;
   /** Throws for a version or form that it doesn't know. */
   decode(value: JsonValue, schemaVersion: number): Value;
+  /** For records that are read over and over, and that no reader changes: an equal text then answers with an equal value. */
+  readonly remembers?: boolean;
 }
 
 export interface DeviceStateAddress {
@@ -65,12 +68,19 @@ interface EncodedScope {
 }
 
 const DEFAULT_MAXIMUM_JSON_BYTES = 262_144;
+const MAX_REMEMBERED = 32;
 
 /** Small records that belong to this device and not to the cloud. */
 export class SqliteDeviceStateRepository {
   readonly #connection: SqliteConnection;
   readonly #defaultLimits: JsonLimits;
   readonly #namespaceLimits: ReadonlyMap<string, JsonLimits>;
+  /** By the stored text. */
+  readonly #remembered = new RecentMap<{
+    readonly codec: object;
+    readonly version: number;
+    readonly value: unknown;
+  }>(MAX_REMEMBERED);
 
   constructor(
     connection: SqliteConnection,
@@ -112,8 +122,13 @@ export class SqliteDeviceStateRepository {
     if (row === undefined) return null;
     const schemaVersion = expectSqliteNumber(row, 'schema_version');
     try {
-      const stored = parseBoundedJson(expectSqliteString(row, 'value_json'), this.#limits(namespace));
-      const value = codec.decode(stored, schemaVersion);
+      const text = expectSqliteString(row, 'value_json');
+      const known = codec.remembers ? this.#remembered.get(text) : undefined;
+      const isKnown = known?.codec === codec && known.version === schemaVersion;
+      const value = isKnown
+        ? (known.value as Value)
+        : codec.decode(parseBoundedJson(text, this.#limits(namespace)), schemaVersion);
+      if (codec.remembers) this.#remembered.touch(text, { codec, version: schemaVersion, value });
       return { namespace, key, schemaVersion, value, updatedAt: expectSqliteString(row, 'updated_at') };
     } catch (error) {
       throw new DeviceStateDecodeError(namespace, key, error);

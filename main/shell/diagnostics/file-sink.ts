@@ -1,4 +1,4 @@
-import { appendFileSync, mkdirSync, renameSync, statSync, writeFileSync } from 'node:fs';
+import { closeSync, fstatSync, mkdirSync, openSync, renameSync, writeSync } from 'node:fs';
 import path from 'node:path';
 import type { DiagnosticEvent } from '../../contracts/diagnostics/events.ts';
 import { PRIVATE_FILE_MODE, PRIVATE_FOLDER_MODE } from '../../support/private-file.ts';
@@ -25,6 +25,7 @@ export function createBoundedDiagnosticFileSink(options: {
   const file = path.resolve(options.filePath);
   let writable = true;
   let size = 0;
+  let descriptor = -1;
 
   const attempt = (work: () => void) => {
     try {
@@ -34,23 +35,27 @@ export function createBoundedDiagnosticFileSink(options: {
     }
   };
 
+  const open = () => {
+    descriptor = openSync(file, 'a', PRIVATE_FILE_MODE);
+    ({ size } = fstatSync(descriptor));
+  };
+
   attempt(() => {
     mkdirSync(path.dirname(file), { recursive: true, mode: PRIVATE_FOLDER_MODE });
-    size = statSync(file, { throwIfNoEntry: false })?.size ?? 0;
+    open();
   });
 
   const write = (event: DiagnosticEvent) => {
     if (!writable) return;
     attempt(() => {
       const line = serialize(event, maxBytes);
-      if (size + line.byteLength > maxBytes) {
-        if (size > 0) renameSync(file, `${file}.1`);
-        writeFileSync(file, line, { mode: PRIVATE_FILE_MODE });
-        size = line.byteLength;
-      } else {
-        appendFileSync(file, line, { mode: PRIVATE_FILE_MODE });
-        size += line.byteLength;
+      if (size > 0 && size + line.byteLength > maxBytes) {
+        closeSync(descriptor);
+        renameSync(file, `${file}.1`);
+        open();
       }
+      writeSync(descriptor, line);
+      size += line.byteLength;
     });
   };
   return Object.assign(write, { isWritable: () => writable });

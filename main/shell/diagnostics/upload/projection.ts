@@ -15,20 +15,20 @@ const FINGERPRINTED = [
   ...(['cause1code', 'cause2code', 'cause3code'] as const),
 ];
 
-/** What may leave the computer of a recorded event. Throws when the event itself does not fit. */
-export function projectDiagnosticEvent(event: DiagnosticEvent): DesktopDiagnosticEvent {
+/** What may leave the computer of a recorded event. Nothing when the event itself does not fit. */
+export function projectDiagnosticEvent(event: DiagnosticEvent): DesktopDiagnosticEvent | undefined {
   const { recordedAt: occurredAt, level, component, code } = event;
   const attributes = withFramesAsLocations(event.attributes ?? {});
   const allowed = ATTRIBUTES.filter(
     ([name, form]) => Object.hasOwn(attributes, name) && form.safeParse(attributes[name]).success,
   );
-  return desktopDiagnosticEventSchema.parse({
+  return desktopDiagnosticEventSchema.safeParse({
     occurredAt,
     level,
     component,
     code,
     attributes: Object.fromEntries(allowed.map(([name]) => [name, attributes[name]])),
-  });
+  }).data;
 }
 
 /** The page names a frame's bundle by its hash alone; the backend takes only locations with a file ending. */

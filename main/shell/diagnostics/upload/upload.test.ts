@@ -251,7 +251,7 @@ test("the page's errors leave with their frames, and two of them count as two", 
     const frames = [{ bundle: 'Ab3_-x9Z', line, column: 7 }];
     report({ kind: 'uncaught', surface: 'app', errorName: 'TypeError', frames });
   }
-  const events = recorder.snapshot().map(projectDiagnosticEvent);
+  const events = recorder.snapshot().flatMap((event) => projectDiagnosticEvent(event) ?? []);
   expect(events.map(({ attributes }) => attributes.frame0)).toEqual(['Ab3_-x9Z.js:1:7', 'Ab3_-x9Z.js:2:7']);
   expect(new Set(events.map(fingerprintOf)).size).toBe(2);
 });

@@ -15,6 +15,7 @@ import {
 import { isUuid } from '../../../contracts/values/identifiers.ts';
 import { jsonSize } from '../../../contracts/values/text.ts';
 import type { Clock } from '../../../support/clock.ts';
+import { once } from '../../../support/once.ts';
 import { backoffDelay } from '../../../support/wait.ts';
 import { DiagnosticContext } from './context.ts';
 import { fingerprintOf, projectDiagnosticEvent } from './projection.ts';
@@ -102,16 +103,13 @@ export class DesktopDiagnosticUploader {
     const scope = update?.scope ?? this.#options.currentScope();
     if (this.#context.enter(keyOf(scope))) this.#context.forgetPinned();
     if (!scope) return;
-    let projected: DesktopDiagnosticEvent;
-    try {
-      projected = projectDiagnosticEvent(event);
-    } catch {
-      return;
-    }
-    this.#context.add(projected);
+    const projected = once(() => projectDiagnosticEvent(event));
+    this.#context.add(event, projected);
     if (!isReportable(event)) return;
+    const reported = projected();
+    if (!reported) return;
     try {
-      this.#report(event.runId, projected, scope, update);
+      this.#report(event.runId, reported, scope, update);
     } catch {
       this.#lastOutcome = 'storage-unavailable';
     }
