@@ -37,24 +37,18 @@ async function mailedLink(kind: 'signup' | 'recovery'): Promise<string> {
   return links.find((link) => link.endsWith(`type=${kind}`)) ?? '';
 }
 
-async function fill(field: string, text: string): Promise<void> {
-  await ida.page.click('textbox', field);
-  await ida.page.press('Control+a');
-  await ida.page.type(text);
-}
-
 test('a new account is confirmed by mail and founds an organization', async () => {
   const { page } = ida;
   await page.click('button', 'Konto erstellen');
-  await fill('Ihr Name', 'Ida Berg');
-  await fill('E-Mail', EMAIL);
-  await fill('Passwort', PASSWORD);
+  await ida.fill('Ihr Name', 'Ida Berg');
+  await ida.fill('E-Mail', EMAIL);
+  await ida.fill('Passwort', PASSWORD);
   await page.press('Enter');
   await page.find('heading', 'Prüfen Sie Ihr Postfach');
   expect((await fetch(await mailedLink('signup'))).status).toBe(200);
   await page.click('button', 'Organisation gründen');
-  await fill('Name', 'Harbor');
-  await fill('Website', 'harbor.example');
+  await ida.fill('Name', 'Harbor');
+  await ida.fill('Website', 'harbor.example');
   await page.press('Enter');
   await page.click('button', 'Überspringen');
   await page.find('heading', /, Ida$/);
@@ -74,16 +68,16 @@ test('a sign-in in the browser can be given up', async () => {
 test('a forgotten password is replaced through the mailed link', async () => {
   const { page } = ida;
   await page.click('button', 'Vergessen?');
-  await fill('E-Mail', EMAIL);
+  await ida.fill('E-Mail', EMAIL);
   await page.press('Enter');
   await page.find('StaticText', /ein Link unterwegs/);
   const body = new URLSearchParams({ password: NEW_PASSWORD });
   expect((await fetch(await mailedLink('recovery'), { method: 'POST', body })).status).toBe(200);
   await page.click('button', 'Zurück');
-  await fill('Passwort', PASSWORD);
+  await ida.fill('Passwort', PASSWORD);
   await page.press('Enter');
   await page.find('alert');
-  await fill('Passwort', NEW_PASSWORD);
+  await ida.fill('Passwort', NEW_PASSWORD);
   await page.press('Enter');
   await page.find('button', /^Harbor/);
 });

@@ -1,6 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import { readFile } from 'node:fs/promises';
-import path from 'node:path';
 import process from 'node:process';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { askInstance } from '../platform/host/local-socket.ts';
@@ -33,8 +31,6 @@ const replies = async (title: string): Promise<string[]> => {
   const query = { select: 'body', task_id: `eq.${(await task(title)).id}`, order: 'created_at.asc' };
   return (await backend.rows('task_comments', query)).map(({ body }) => body);
 };
-const privateFile = (name: string) =>
-  readFile(path.join(mara.homeFolder, 'Ostrel', 'Northfold Coffee', 'Private', name), 'utf8');
 const ask = (
   desktop: Desktop,
   area: 'product' | 'harness',
@@ -77,7 +73,7 @@ test(
     await expect
       .poll(() => replies('Write the packing note'), PATIENCE)
       .toEqual([expect.stringContaining('The task is done.')]);
-    expect(await privateFile('notes.txt')).toContain('250 g bags');
+    expect(await mara.readPrivateFile('notes.txt')).toContain('250 g bags');
 
     await reaches('Write the letter: October', { status: 'needs_review' });
     await expect.poll(() => replies('Collect the news: October'), PATIENCE).toHaveLength(1);
@@ -96,7 +92,7 @@ test(
     await askInstance(mara.dataFolder, { command: 'activate' });
     await askInstance(mara.dataFolder, { command: 'power', event: 'resume' });
     await reaches('File the letter: October', { status: 'completed' });
-    expect(await privateFile('newsletter-log.txt')).toContain('approved');
+    expect(await mara.readPrivateFile('newsletter-log.txt')).toContain('approved');
     await mara.page.find('navigation', 'Navigation');
   },
 );
@@ -131,7 +127,7 @@ test(
     const [{ questionId }] = (await ask(mara, 'harness', 'questions.list', inChat)).value;
     await ask(mara, 'harness', 'questions.respond', { ...inChat, questionId, answers: [['Small']] });
     await reaches(title, { status: 'completed' });
-    expect(await privateFile('.env')).toBe('MODE=new\n');
+    expect(await mara.readPrivateFile('.env')).toBe('MODE=new\n');
   },
 );
 

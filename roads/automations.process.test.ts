@@ -17,8 +17,6 @@ let tomas: Desktop;
 let chat: ChatScreen;
 let folder: string;
 
-const memberOf = (person: string) =>
-  mara.backend.members.find(({ email }) => email.startsWith(`${person}@`))!;
 const shows = ({ page }: Desktop, text: RegExp) =>
   expect.poll(() => page.evaluate('document.body.innerText'), PATIENCE).toMatch(text);
 const ask = ({ page }: Desktop, operation: string, ...input: unknown[]): Promise<any> =>
@@ -35,7 +33,7 @@ async function allow(): Promise<void> {
 beforeAll(async () => {
   mara = await Desktop.create();
   for (const person of ['mara', 'tomas']) {
-    const { organizationId, email } = memberOf(person);
+    const { organizationId, email } = mara.memberOf(person);
     await mara.control.change({ change: 'connect_connector', organizationId, email, connector: 'notes' });
   }
   tomas = await Desktop.create(mara);
@@ -54,7 +52,7 @@ beforeAll(async () => {
   await mara.createProject(folder);
   await mara.page.find('heading', 'Harvest');
   const { id: projectId, revision: expectedRevision } = await harvest(mara);
-  const member = { userId: memberOf('tomas').id, role: 'editor', handover: null };
+  const member = { userId: mara.memberOf('tomas').id, role: 'editor', handover: null };
   await ask(
     mara,
     'projects.execute',
@@ -165,7 +163,7 @@ test(
       backend.rows('tasks', { select: 'owner_id,status,instructions', title: `eq.${TITLE}` });
     await expect.poll(started, { timeout: 150_000, interval: 500 }).toEqual([
       {
-        owner_id: memberOf('tomas').id,
+        owner_id: mara.memberOf('tomas').id,
         status: 'completed',
         instructions: expect.stringContaining('Supplier prices'),
       },

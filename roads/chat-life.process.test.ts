@@ -2,7 +2,6 @@ import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { askInstance } from '../platform/host/local-socket.ts';
 import type { PageDriver } from '../platform/testing/driver.ts';
 import { ChatScreen } from './testing/chat.ts';
 import { Desktop } from './testing/desktop.ts';
@@ -29,10 +28,6 @@ afterAll(async () => {
   await rm(folder, { recursive: true });
 });
 
-/** Answers the system's next dialog. */
-const chooseInDialog = (...paths: string[]) =>
-  askInstance(mara.dataFolder, { command: 'choose-files', paths });
-
 async function file(name: string, content: string): Promise<string> {
   const place = path.join(folder, name);
   await mkdir(path.dirname(place), { recursive: true });
@@ -41,8 +36,7 @@ async function file(name: string, content: string): Promise<string> {
 }
 
 async function lastModelRequest(): Promise<string> {
-  const requests = await mara.control.modelRequests();
-  return JSON.stringify(requests.findLast(({ purpose }) => purpose === 'chat')?.entries);
+  return JSON.stringify((await mara.lastChatRequest())?.entries);
 }
 
 const focused = () => page.evaluate('document.activeElement.ariaLabel');
@@ -124,7 +118,7 @@ test('follow-ups wait their turn, and a stop holds them until the member goes on
 test('files come by dialog, drop, paste and "@"', async () => {
   expect(await chat.ask('write notes.txt: forty bags, then read it back')).toContain('forty bags');
 
-  await chooseInDialog(await file('chosen.txt', 'one'), await file('unwanted.txt', 'two'));
+  await mara.chooseInDialog(await file('chosen.txt', 'one'), await file('unwanted.txt', 'two'));
   await page.click('button', 'Attach files');
   await page.click('button', 'Remove unwanted.txt');
 
@@ -242,14 +236,14 @@ test('a compacted chat goes on from its summary, and an export holds the message
   expect(await lastModelRequest()).not.toContain('Counting freight');
 
   const exported = path.join(folder, 'lot.md');
-  await chooseInDialog(exported);
+  await mara.chooseInDialog(exported);
   await chat.choose('Export');
   await page.find('StaticText', 'The chat was exported.');
   expect(await readFile(exported, 'utf8')).toContain('Compare the offers');
 });
 
 test('a chat in a folder of the member’s own works there, and is unread until they look', async () => {
-  await chooseInDialog(path.dirname(await file('Roastery/plan.txt', 'week 42')));
+  await mara.chooseInDialog(path.dirname(await file('Roastery/plan.txt', 'week 42')));
   await page.click('button', 'Work in a folder');
   const place = `document.querySelector('[aria-label=Folder]')?.textContent`;
   await expect.poll(() => page.evaluate(place), PATIENT).toBe('Roastery');
@@ -272,7 +266,7 @@ test('chats, pins and drafts are there after a restart', async () => {
   await chat.choose('Pin');
   await page.click('textbox', 'Message');
   await page.type('And the price');
-  await chooseInDialog(await file('price.txt', 'nine'));
+  await mara.chooseInDialog(await file('price.txt', 'nine'));
   await page.click('button', 'Attach files');
   await page.find('button', 'Remove price.txt');
   await page.click('button', 'Home');

@@ -25,15 +25,9 @@ afterAll(async () => {
 });
 
 /** Writes over the text of a field, and stays in it. */
-async function write({ page }: Desktop, field: string, text: string): Promise<void> {
-  await page.click('textbox', field);
-  await page.press('Control+a');
-  await page.type(text);
-}
-
 /** Writes over the text of a field and leaves it. */
 async function fill(member: Desktop, field: string, text: string): Promise<void> {
-  await write(member, field, text);
+  await member.fill(field, text);
   await member.page.press('Tab');
 }
 
@@ -64,7 +58,7 @@ test('of two values for one field both are shown to whoever was later', async ()
   await both(({ page }) => page.click('button', 'Altura'));
   await both(({ page }) => page.find('textbox', 'Bags'));
   // Jonas begins first: what Mara saves may be fetched for him at any moment.
-  await write(jonas, 'Bags', '75');
+  await jonas.fill('Bags', '75');
   const before = await boardChanges();
   await fill(mara, 'Origin', 'Colombia, Huila');
   await fill(mara, 'Bags', '60');

@@ -29,8 +29,7 @@ const commands = async () => (await mara.processes()).map(({ command }) => comma
 async function agentRuns(command: string): Promise<string> {
   await mara.control.answer({ steps: [{ call: 'bash', input: { command } }] }, { steps: ['Done.'] });
   await chat.ask('Run it');
-  const requests = await mara.control.modelRequests();
-  return JSON.stringify(requests.findLast(({ purpose }) => purpose === 'chat')?.entries.at(-1));
+  return JSON.stringify((await mara.lastChatRequest())?.entries.at(-1));
 }
 
 async function startLongCommand(): Promise<void> {

@@ -7,9 +7,9 @@ import type { CompiledOpenCodeConfiguration } from '../main/governance/configura
 import { Desktop as BackendClient } from '../standins/backend/testing/desktop.ts';
 import { ChatScreen } from './testing/chat.ts';
 import { Desktop, filesBelow } from './testing/desktop.ts';
+import { proposeCall, proposedResult } from './testing/tool-calls.ts';
 
 const SECRET = 'the-private-key-itself';
-const PATIENCE = { timeout: 20_000 };
 
 let desktop: Desktop;
 let chat: ChatScreen;
@@ -56,21 +56,8 @@ async function witness(below = home): Promise<object> {
 type Call = [tool: string, input: Record<string, unknown>];
 const run = (command: string): Call => ['bash', { command }];
 
-async function propose([call, input]: Call): Promise<void> {
-  await desktop.control.reset();
-  await desktop.control.answer({ steps: [{ call, input }] }, { steps: ['Done.'] });
-  await chat.say('Go on');
-}
-
-/** What the model was told of its call. */
-async function result(): Promise<string> {
-  const told = async () =>
-    (await desktop.control.modelRequests()).filter(({ purpose }) => purpose === 'chat')[1];
-  await expect.poll(told, PATIENCE).toBeDefined();
-  await chat.answer();
-  const entry = (await told())?.entries.at(-1);
-  return entry?.kind === 'result' ? entry.text : JSON.stringify(entry);
-}
+const propose = ([call, input]: Call) => proposeCall(desktop, chat, call, input);
+const result = () => proposedResult(desktop, chat);
 
 async function dataFile(ending: string): Promise<string> {
   const file = (await filesBelow(desktop.dataFolder)).find((name) => name.endsWith(ending));

@@ -125,8 +125,7 @@ test('a chat inside a view knows what the view shows, and an item has its own', 
     await chat.say(text);
     await chat.answer();
   };
-  const lastRequest = async () =>
-    JSON.stringify((await control.modelRequests()).findLast(({ purpose }) => purpose === 'chat')?.entries);
+  const lastRequest = async () => JSON.stringify((await mara.lastChatRequest())?.entries);
   await page.click('button', 'Home');
   await page.find('combobox', 'Model');
   await page.click('button', 'Monitor');

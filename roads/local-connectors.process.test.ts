@@ -23,12 +23,6 @@ beforeAll(async () => {
 });
 afterAll(() => desktop?.dispose());
 
-async function fill(label: string, text: string): Promise<void> {
-  await page.click('textbox', label);
-  await page.press('Control+a');
-  await page.type(text);
-}
-
 async function openConnectors(person: RegExp): Promise<void> {
   await page.click('button', person);
   await page.click('menuitem', 'Settings');
@@ -47,15 +41,15 @@ async function changeTo(from: RegExp, person: string): Promise<void> {
   await page.click('button', from);
   await page.click('menuitem', 'Sign out');
   // The form remembers the last address.
-  await fill('Email', `${person}@northfold.example`);
-  await fill('Password', desktop.backend.password ?? '');
+  await desktop.fill('Email', `${person}@northfold.example`);
+  await desktop.fill('Password', desktop.backend.password ?? '');
   await page.press('Enter');
   await page.click('button', /Northfold/);
 }
 
 async function typeLogin(secret: string): Promise<void> {
-  await fill('User name', String.raw`NORTHFOLD\me`);
-  await fill('Password', secret);
+  await desktop.fill('User name', String.raw`NORTHFOLD\me`);
+  await desktop.fill('Password', secret);
   await page.press('Enter');
 }
 
@@ -64,17 +58,17 @@ const credentialFile = () => path.join(desktop.dataFolder, 'private', 'local-con
 test('an administrator makes a connector of a service’s metadata', async () => {
   await openConnectors(/^Mara/);
   await page.click('button', 'Set up an OData service');
-  await fill('Address of the service', SERVICE_ADDRESSES.odata2);
+  await desktop.fill('Address of the service', SERVICE_ADDRESSES.odata2);
   await typeLogin('not the password');
   await page.find('StaticText', 'The service did not accept this login.');
   await typeLogin(password);
   await page.click('checkbox', 'Orders');
   await page.click('checkbox', 'Customers');
-  await page.click('button', 'Test and continue');
+  await page.click('button', 'Test and go on');
   await page.find('StaticText', /Records read from Customers: 3/);
-  await fill('Name of the connector', 'warehouse');
+  await desktop.fill('Name of the connector', 'warehouse');
   await page.find('StaticText', 'Another connector has this name.');
-  await fill('Name of the connector', 'Sales');
+  await desktop.fill('Name of the connector', 'Sales');
   await page.press('Escape');
   await page.find('dialog', 'Leave the setup?');
   await page.click('button', 'Back');
@@ -118,7 +112,7 @@ test('a write on an MCP server waits for approval', async () => {
   await chat.say('reserve 6 oat milk');
   expect(await chat.card()).toContain('oat milk');
   await page.click('button', /^Allow/);
-  await fill('Key or token', password);
+  await desktop.fill('Key or token', password);
   await page.press('Enter');
   expect(await chat.answer()).toContain('There are 30 of oat milk in stock.');
 }, 240_000);
@@ -129,7 +123,7 @@ test('an agent task starts with the saved login', async () => {
   await page.click('combobox', 'Done by');
   await page.click('option', 'Agent');
   await vi.waitFor(async () => expect(await page.findAll('listbox')).toEqual([]), PATIENCE);
-  await fill('Instructions', 'stock of oat milk');
+  await desktop.fill('Instructions', 'stock of oat milk');
   await page.click('button', 'Create task');
   await page.click('button', 'Add a skill or connector');
   await page.click('menuitem', 'Warehouse');
@@ -151,7 +145,7 @@ test('the administrator adds a data set and shares a login, which nobody then ty
   await page.click('button', 'Data sets: Sales');
   await typeLogin(password);
   await page.click('checkbox', 'OrderLines');
-  await page.click('button', 'Test and continue');
+  await page.click('button', 'Test and go on');
   await page.click('button', 'Update');
   await page.find('StaticText', 'Sales is updated for all members.');
   await page.press('Escape');

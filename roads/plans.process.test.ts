@@ -1,6 +1,6 @@
 // A member's own plans, from the download to the removal. The tools are the stand-ins, fetched from the local feed.
 import { globSync } from 'node:fs';
-import { readdir, readFile, writeFile } from 'node:fs/promises';
+import { readdir, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { UpdateFeedServer } from '../standins/update-feed/feed.ts';
@@ -39,8 +39,6 @@ const until = (condition: string) => expect.poll(() => desktop.page.evaluate(con
 const shows = (plan: string, text: string) =>
   expect.poll(() => desktop.page.evaluate(`${rowOf(plan)}?.innerText`), patience).toContain(text);
 const focused = () => desktop.page.evaluate('document.activeElement.innerText');
-const written = (name: string) =>
-  readFile(path.join(desktop.homeFolder, 'Ostrel', 'Northfold Coffee', 'Private', name), 'utf8');
 
 async function press(plan: string, label: string): Promise<void> {
   const button = `[...(${rowOf(plan)}?.querySelectorAll('button') ?? [])].find((one) => one.innerText === '${label}')`;
@@ -97,7 +95,7 @@ test('a chat runs on the plan, and asks for a new sign-in when that has gone', a
   await chat.openNew();
   await pick('Model', CLAUDE_MODEL);
   await chat.ask('write menu.txt: flat white');
-  expect(await written('menu.txt')).toContain('flat white');
+  expect(await desktop.readPrivateFile('menu.txt')).toContain('flat white');
 
   await openPlans(/Mara/);
   await press('Claude', 'Sign out');
@@ -132,7 +130,7 @@ test('a task runs on the other plan', async () => {
   await pick('Model', CHATGPT_MODEL);
   await page.click('button', 'Start the agent');
   await page.find('region', 'Ostrel asks for your review');
-  expect(await written('roast.txt')).toContain('dark');
+  expect(await desktop.readPrivateFile('roast.txt')).toContain('dark');
   expect(await desktop.filesWith('write roast.txt: dark')).toContainEqual(
     expect.stringMatching(/^plan-accounts/),
   );

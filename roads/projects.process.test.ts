@@ -28,10 +28,7 @@ async function pickFolder(button: string, folder: string): Promise<void> {
   await tomas.page.find('button', 'Choose another');
 }
 
-async function lastSystemPrompt(): Promise<string> {
-  const requests = await tomas.control.modelRequests();
-  return requests.findLast(({ purpose }) => purpose === 'chat')?.system ?? '';
-}
+const lastSystemPrompt = async () => (await tomas.lastChatRequest())?.system ?? '';
 
 async function beginChat(): Promise<void> {
   await tomas.page.click('button', 'Files');

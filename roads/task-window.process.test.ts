@@ -26,11 +26,6 @@ async function clickInRow(title: string, label: string): Promise<void> {
   await mara.page.evaluate(`${button}.click()`);
 }
 
-async function fill(field: string, text: string): Promise<void> {
-  await mara.page.click('textbox', field);
-  await mara.page.type(text);
-}
-
 test('a chat becomes a task, even past a lost answer, and the task follows the chat from then on', async () => {
   await chat.openNew();
   await chat.ask('write menu.txt: flat white');
@@ -52,12 +47,12 @@ test('a chat becomes a task, even past a lost answer, and the task follows the c
 test('a task without a title is named, started, answered from Pending and reset', async () => {
   await mara.page.click('button', 'Close');
   await mara.page.click('button', 'New task');
-  await fill('Description', 'Choose the roast for December and note it for the packing team');
+  await mara.fill('Description', 'Choose the roast for December and note it for the packing team');
   await mara.page.click('combobox', 'Done by');
   await until(`document.activeElement.closest('[role=listbox]') !== null`);
   await mara.page.click('option', /^Agent, then/);
   await until(`!document.querySelector('[role=listbox]')`);
-  await fill('Instructions', 'ask me Which roast? Light, Dark then write roast.txt: chosen');
+  await mara.fill('Instructions', 'ask me Which roast? Light, Dark then write roast.txt: chosen');
   await mara.page.click('button', 'Create task');
   await mara.page.find('heading', 'Choose the roast for December');
 
@@ -90,7 +85,7 @@ test('an agent task is named after its instructions, and a folder that it lacks 
   await mara.page.click('combobox', 'Done by');
   await mara.page.click('option', 'Agent');
   await until(`!document.querySelector('[role=listbox]')`);
-  await fill('Instructions', 'write bags.txt: 40');
+  await mara.fill('Instructions', 'write bags.txt: 40');
   await mara.page.click('button', 'Create task');
   await mara.page.find('heading', 'write bags.txt: 40');
 

@@ -27,8 +27,6 @@ const shows = ({ page }: Desktop, text: RegExp, selector = 'body') =>
   expect
     .poll(() => page.evaluate(`document.querySelector('${selector}')?.innerText`), PATIENCE)
     .toMatch(text);
-const privateFile = (name: string) =>
-  readFile(path.join(mara.homeFolder, 'Ostrel', 'Northfold Coffee', 'Private', name), 'utf8');
 const statusOf = (title: string) =>
   expect.poll(
     async () =>
@@ -123,7 +121,7 @@ describe('Monday', DAY, () => {
     await schedule('Set the mode', 'write .env: MODE=winter');
     await statusOf('Count the bags').toEqual(['completed']);
     await statusOf('Set the mode').toEqual(['needs_input']);
-    expect([await privateFile('stock.txt'), await mara.showsWindow()]).toEqual([
+    expect([await mara.readPrivateFile('stock.txt'), await mara.showsWindow()]).toEqual([
       expect.stringContaining('Forty bags'),
       false,
     ]);
@@ -140,7 +138,7 @@ describe('Tuesday', DAY, () => {
     expect(await chat.card()).toContain('MODE=winter');
     await mara.page.click('button', 'Allow once');
     await statusOf('Set the mode').toEqual(['completed']);
-    expect(await privateFile('.env')).toContain('MODE=winter');
+    expect(await mara.readPrivateFile('.env')).toContain('MODE=winter');
   });
 
   test('a connector is connected in the browser, and an agent uses it', async () => {
@@ -237,7 +235,7 @@ describe('Thursday', DAY, () => {
       .toBe('Ask for the burrs too');
     await mara.page.click('button', /^Chats/);
     await mara.page.click('button', /^Write the report/);
-    await expect.poll(() => privateFile('offline.txt'), PATIENCE).toContain('Sent later');
+    await expect.poll(() => mara.readPrivateFile('offline.txt'), PATIENCE).toContain('Sent later');
     await expect
       .poll(() => chat.prompts(), PATIENCE)
       .toEqual(['Write the report', 'write offline.txt: Sent later']);

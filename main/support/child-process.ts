@@ -11,6 +11,12 @@ const DEFAULT_MAX_OUTPUT_BYTES = 64 * 1024;
 const DEFAULT_STOP_GRACE_MS = 5_000;
 const FORCED_STOP_MS = 5_000;
 
+/**
+ * For each Node.js program of the application: agents' commands can send signals, and SIGUSR1 would open its debugger
+ * to them.
+ */
+export const WITHOUT_DEBUGGER = '--disable-sigusr1';
+
 /** Of the real system, whatever the desktop layer claims: Windows has neither user ids nor process groups. */
 const HAS_PROCESS_GROUPS = process.getuid !== undefined;
 

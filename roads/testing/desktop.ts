@@ -7,6 +7,7 @@ import path from 'node:path';
 import process from 'node:process';
 import { setTimeout as wait } from 'node:timers/promises';
 import { BACKGROUND_ARGUMENT } from '../../main/shell/lifecycle/single-instance.ts';
+import { WITHOUT_DEBUGGER } from '../../main/support/child-process.ts';
 import { ignoreMissing } from '../../main/support/missing-file.ts';
 import { removeSealedTree } from '../../main/support/remove-tree.ts';
 import { askInstance } from '../../platform/host/local-socket.ts';
@@ -125,13 +126,29 @@ export class Desktop {
   }
 
   async signInWithPassword(person: string): Promise<void> {
-    await this.page.click('textbox', 'Email');
     // Whoever signed out last is still there.
-    await this.page.press('Control+a');
-    await this.page.type(this.#emailOf(person));
+    await this.fill('Email', this.memberOf(person).email);
     await this.page.press('Tab');
     await this.page.type(this.backend.password ?? '');
     await this.page.press('Enter');
+  }
+
+  /** Replaces what the field holds. */
+  async fill(field: string, text: string): Promise<void> {
+    await this.page.click('textbox', field);
+    await this.page.press('Control+a');
+    await this.page.type(text);
+  }
+
+  memberOf(person: string): Backend['members'][number] {
+    const member = this.backend.members.find(({ email }) => email.startsWith(`${person}@`));
+    if (!member) throw new Error(`Nobody is called ${person}.`);
+    return member;
+  }
+
+  /** A file in the member's Private project. */
+  readPrivateFile(name: string): Promise<string> {
+    return readFile(path.join(this.homeFolder, 'Ostrel', 'Northfold Coffee', 'Private', name), 'utf8');
   }
 
   /** Answers the system's next file dialog; without a path the member cancels it. */
@@ -230,14 +247,8 @@ export class Desktop {
     await rm(`${this.dataFolder}.key`, { force: true });
   }
 
-  #emailOf(person: string): string {
-    const member = this.backend.members.find(({ email }) => email.startsWith(`${person}@`));
-    if (!member) throw new Error(`Nobody is called ${person}.`);
-    return member.email;
-  }
-
   #spawn(...args: string[]): ChildProcess {
-    const runtime = spawn(process.execPath, [path.join(ROOT, BUILT_MAIN_ENTRY), ...args], {
+    const runtime = spawn(process.execPath, [WITHOUT_DEBUGGER, path.join(ROOT, BUILT_MAIN_ENTRY), ...args], {
       cwd: ROOT,
       stdio: ['ignore', 'pipe', 'pipe'],
       env: {
