@@ -61,9 +61,7 @@ function Meeting({ meeting: { title, startsAt, endsAt, url }, now, next, later }
       <p>
         <span>{timeSpan(new Date(startsAt), new Date(endsAt))}</span>
         {next && minutes < 60 && (
-          <span className={css.soon}>
-            {minutes > 0 ? t('home.startsIn', { count: minutes }) : t('home.now')}
-          </span>
+          <span>{minutes > 0 ? t('home.startsIn', { count: minutes }) : t('home.now')}</span>
         )}
       </p>
       <span className={css.meetingTitle} title={title}>

@@ -35,7 +35,7 @@ export function StageRow({ workflow, mine, openStageId, onOpen }: StageRowProps)
           {lines.map(({ key, path, head }) => (
             <g key={key}>
               <path d={path} />
-              <path d={head} className={css.head} />
+              <path d={head} />
             </g>
           ))}
         </svg>

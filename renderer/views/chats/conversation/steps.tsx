@@ -52,7 +52,7 @@ export const Steps = memo(
       step.kind === 'tool' ? briefLabel(withAttachmentName(step), t) : [],
     );
     return (
-      <ul className={css.steps} aria-label={t('chats.steps.label')}>
+      <ul aria-label={t('chats.steps.label')}>
         {folds && (
           <li className={css.step}>
             <button
