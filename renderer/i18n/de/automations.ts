@@ -99,8 +99,7 @@ export const automations: Translation<typeof source> = {
     nextRuns: 'Nächste Läufe, in Ihrer Zeit',
     never: 'Diesen Tag gibt es nicht, die Automation würde also nie laufen.',
     note: 'Die Automation läuft, solange Ostrel auf dem Computer der Person geöffnet ist, für die sie läuft.',
-    checkNote:
-      'Soll sie nur starten, wenn es etwas Neues gibt, lassen Sie einen Agenten im Chat eine Vorprüfung einrichten.',
+    checkNote: 'Soll sie nur bei Neuem starten, lassen Sie einen Agenten im Chat eine Vorprüfung einrichten.',
   },
   runner: {
     title: 'Wählen, für wen sie läuft',

@@ -43,8 +43,8 @@ export const people: Translation<typeof source> = {
   noSuccessor:
     'Noch kann niemand die Arbeit übernehmen. Fügen Sie erst jemanden hinzu, der an Aufgaben arbeiten darf.',
   everythingTo: {
-    one: '{count} Sache muss übergeben werden. Sie geht an',
-    other: '{count} Sachen müssen übergeben werden. Sie gehen an',
+    one: '{count} Sache braucht jemand Neues. Übergabe an',
+    other: '{count} Sachen brauchen jemand Neues. Übergabe an',
   },
   counts: 'Offen: {open}. Abgeschlossen: {finished}.',
   creditPasses: 'Bei abgeschlossener Arbeit steht danach die neue Person, nicht {name}.',
