@@ -40,6 +40,8 @@ export class Run {
   #status: SessionStatus = { type: 'idle' };
   #answer: EngineAssistantMessage | undefined;
   #tracked: TrackedPrompt | undefined;
+  /** Never rejects. */
+  #filesKept: Promise<void> = Promise.resolve();
 
   constructor(chat: Chat, instance: Instance, services: TurnServices, listener: RunListener) {
     const { signal } = this.#stop;
@@ -47,7 +49,14 @@ export class Run {
     setMaxListeners(0, signal);
     this.chat = chat;
     this.#listener = listener;
-    this.#turn = { ...services, chat, instance, signal, setStatus: (status) => this.#setStatus(status) };
+    this.#turn = {
+      ...services,
+      chat,
+      instance,
+      signal,
+      filesKept: () => this.#filesKept,
+      setStatus: (status) => this.#setStatus(status),
+    };
   }
 
   get status(): SessionStatus {
@@ -139,7 +148,7 @@ export class Run {
     }
   }
 
-  /** Lets the plugins see a new prompt, stores what they change, and takes its snapshot. */
+  /** Lets the plugins see a new prompt, stores what they change, and begins its snapshot. */
   async #admit(promptID: string): Promise<void> {
     const { info, parts } = this.chat.message(promptID);
     const before = new Map(parts.map((part) => [part.id, { part, json: JSON.stringify(part) }]));
@@ -154,7 +163,13 @@ export class Run {
     for (const { part } of before.values()) this.chat.removePart(part);
     if (info.role !== 'user') return;
     this.#listener.admitted(this.#turn, info, after);
-    const snapshot = await raceSignal(this.#turn.reverts.snapshot(this.chat), this.#stop.signal);
+    // The model can think meanwhile.
+    const keep = () => this.#keepFiles(info);
+    this.#filesKept = this.#filesKept.then(keep).catch((error: unknown) => logFailure('snapshot', error));
+  }
+
+  async #keepFiles(info: EngineUserMessage): Promise<void> {
+    const snapshot = await this.#turn.reverts.snapshot(this.chat);
     if (!snapshot) return;
     if (this.#tracked) this.#saveStep(this.#tracked, snapshot);
     this.#tracked = { prompt: info, before: snapshot };

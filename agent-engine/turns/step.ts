@@ -26,6 +26,7 @@ export async function runStep(
     .flatMap((part) => (part.type === 'tool' ? [{ tool: part.tool, input: part.state.input }] : []));
   const call = await raceSignal(prepareCall(turn, prompt, history), turn.signal);
   const requested = await streamAnswer(turn, info, call);
+  if (requested.length > 0) await raceSignal(turn.filesKept(), turn.signal);
   await runToolCalls({ turn, agent: call.agent, tools: call.tools, earlier }, requested);
 }
 

@@ -24,5 +24,7 @@ export interface Turn extends TurnServices {
   readonly chat: Chat;
   readonly instance: Instance;
   readonly signal: AbortSignal;
+  /** Resolves once the files are kept as they were before the newest prompt. No tool runs earlier. */
+  readonly filesKept: () => Promise<void>;
   setStatus(status: SessionStatus): void;
 }

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import type { HarnessSessionBinding } from '../../contracts/harness/bindings.ts';
 import { isSameId } from '../active-access.ts';
 import { later } from './records.ts';
@@ -24,6 +25,13 @@ export function mergeBinding(given: HarnessSessionBinding, read: ReadBinding): H
     ...(workTimePauses !== undefined && { workTimePauses }),
     ...(stored?.hasMessages === true && { hasMessages: true }),
   };
+}
+
+/** Whether the records differ only in what the chat does at present. */
+export function isSameChat(stored: HarnessSessionBinding | null, next: HarnessSessionBinding): boolean {
+  const { state, updatedAt, lastUsedAt, hasMessages, workTimePauses } = next;
+  const present = { state, updatedAt, lastUsedAt, hasMessages, workTimePauses };
+  return stored !== null && isDeepStrictEqual({ ...stored, ...present }, { ...next, ...present });
 }
 
 function mergeWorkTimePauses(stored: Pauses, given: Pauses): Pauses {

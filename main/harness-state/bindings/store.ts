@@ -13,7 +13,7 @@ import { timestamp } from '../../support/clock.ts';
 import { activeAccess } from '../active-access.ts';
 import { HarnessSessionBindingStoreError } from './error.ts';
 import { isValidFilter, listBindings, MAX_PAGE_SIZE, type BindingFilter } from './listing.ts';
-import { ancestors, mergeBinding } from './merge.ts';
+import { ancestors, isSameChat, mergeBinding } from './merge.ts';
 import {
   bindingRecords,
   bindingStateKey,
@@ -245,7 +245,11 @@ export class DeviceStateHarnessSessionBindingStore {
     }
     const access = this.#access(given.organizationId);
     const binding = mergeBinding(given, this.#read);
-    bindingRecords.set(access, bindingStateKey(binding.sessionId), binding, binding.updatedAt);
+    const write = () =>
+      bindingRecords.set(access, bindingStateKey(binding.sessionId), binding, binding.updatedAt);
+    // An agent at work would wait for the disk at each turn of its state, which a start after a power cut asks for anew.
+    if (isSameChat(this.#read(binding.sessionId), binding)) access.deviceState.withoutSync(write);
+    else write();
   }
 
   readonly #read = (sessionId: string): HarnessSessionBinding | null =>

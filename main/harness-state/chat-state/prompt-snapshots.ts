@@ -47,7 +47,9 @@ export class DeviceStateHarnessPromptSnapshotStore {
     const snapshot = HarnessPromptSnapshotSchema.parse(input);
     const access = activeAccess(this.#localData, HarnessSessionUiStateError);
     const { organizationId } = access.scope;
-    snapshots.set(access, snapshotKey(snapshot), { organizationId, snapshot }, timestamp());
+    const row = { organizationId, snapshot };
+    // The engine keeps the prompt itself no safer, and starts to work on it at this moment.
+    access.deviceState.withoutSync(() => snapshots.set(access, snapshotKey(snapshot), row, timestamp()));
   }
 
   async get(request: Chat & { readonly messageId: string }): Promise<HarnessPromptSnapshot | null> {

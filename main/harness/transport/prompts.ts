@@ -59,6 +59,10 @@ export class PromptSender {
     const text =
       input.quotaRecoveryMessageId === undefined ? input.text : await quotaRecoveryText(client, input);
 
+    const connected = this.#mcp.ensure(client, OSTREL_PRODUCT_RUNTIME_SERVER_NAME);
+    // Awaited below, unless the model is not ready.
+    connected.catch(() => undefined);
+
     timer.enter('model-readiness');
     const ready = runnableModels(await client.read('provider.list', {})).find(
       ({ id, providerID }) => id === model.modelID && providerID === model.providerID,
@@ -70,7 +74,7 @@ export class PromptSender {
     }
 
     timer.enter('mcp-readiness');
-    await this.#mcp.ensure(client, OSTREL_PRODUCT_RUNTIME_SERVER_NAME);
+    await connected;
 
     timer.enter('prompt-prepare');
     if (delivery !== undefined && messageId === null) throw new OpenCodeTransportError('prompt_not_admitted');
