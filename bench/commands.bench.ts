@@ -75,7 +75,7 @@ async function prepareCompletion(): Promise<Prepared> {
 export const rows: readonly Row[] = [
   {
     name: 'completing a task, against the same three calls sent bare',
-    limit: 2,
+    limit: 1.35,
     prepare: prepareCompletion,
   },
 ];

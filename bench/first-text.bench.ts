@@ -23,7 +23,7 @@ const stopwatch = (word: string) => `void (globalThis.firstText = new Promise((r
 export const rows: readonly Row[] = [
   {
     name: 'from send to the first text on the page, against a bare request to a model of 300 ms',
-    limit: 1.3,
+    limit: 1.15,
     unit: 'ms waited',
     async prepare() {
       const desktop = await Desktop.signedIn('mara');

@@ -12,7 +12,7 @@ const MODEL_MS = 100;
 export const rows: readonly Row[] = [
   {
     name: 'a turn of 50 allowed reads, against its bare requests to a model of 100 ms',
-    limit: 1.5,
+    limit: 1.2,
     unit: 'ms waited',
     async prepare(brief) {
       const desktop = await Desktop.signedIn('mara');
