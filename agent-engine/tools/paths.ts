@@ -5,6 +5,7 @@ import path from 'node:path';
 import process from 'node:process';
 import type { ToolContext } from '../../main/contracts/engine/tool.ts';
 import { isInside } from '../../main/support/contained-path.ts';
+import { assertJudged } from '../../main/support/exact-path.ts';
 import { isPathMissing } from '../../main/support/missing-file.ts';
 
 export async function statOf(file: string): Promise<Stats | undefined> {
@@ -33,8 +34,7 @@ export async function realTarget(file: string): Promise<string> {
 /** Where the path leads now. A program may have changed a link in it since the call was judged. */
 export async function judgedTarget(file: string, { files }: ToolContext): Promise<string> {
   const real = await realTarget(file);
-  if (files?.includes(real) === false)
-    throw new Error(`The path leads somewhere else than when it was checked: ${file}`);
+  assertJudged(file, real, files);
   return real;
 }
 

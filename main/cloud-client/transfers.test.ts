@@ -248,10 +248,13 @@ test('a connector’s file that cannot go says what to do, and the call is not m
   );
   const link = path.join(folder, 'large-link');
   await symlink(place, link);
+  const aside = path.join(folder, 'aside');
+  await symlink(folder, aside);
   for (const [source, code] of [
     [{ path: `${place}.gone` }, 'file_not_found'],
     [{ path: folder }, 'file_not_allowed'],
     [{ path: link }, 'file_not_allowed'],
+    [{ path: path.join(aside, 'large.bin') }, 'file_not_allowed'],
     [{ path: place, name: '../large' }, 'invalid_file_source'],
     ['large.bin', 'invalid_file_source'],
   ] as const) {

@@ -12,6 +12,7 @@ import { MAX_MEDIA_SOURCE_BYTES } from '../contracts/media/types.ts';
 import type { CoordinatorOptions } from '../generations/coordinator.ts';
 import { MediaConverters } from '../media/converters.ts';
 import { LocalMediaService } from '../media/media-service.ts';
+import { inExactFolder } from '../support/exact-path.ts';
 import { readSteadyFile } from '../support/steady-file.ts';
 import type { ApplicationContext } from './context.ts';
 
@@ -32,9 +33,10 @@ export function createMedia({ options, voice }: ApplicationContext) {
   );
   return {
     service,
-    /** For the decider and for scripts, which take a PDF of any length as text. */
+    /** For the decider and for scripts, which take a PDF of any length as text. `file` is its real path. */
     pdfText: async (scope: LocalDataScope, file: string, signal: AbortSignal) => {
-      const bytes = await readSteadyFile(file, MAX_MEDIA_SOURCE_BYTES, signal);
+      const read = (place: string) => readSteadyFile(place, MAX_MEDIA_SOURCE_BYTES, signal);
+      const bytes = await inExactFolder(file, read);
       if (!bytes) throw new MediaPreparationError('media_source_too_large');
       const result = await service.prepare({
         scope: mediaScope(scope),

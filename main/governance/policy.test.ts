@@ -244,7 +244,7 @@ test('the text of approval keys does not change, since stored grants rest on it'
 describe('an approval', () => {
   const callerWith = (ask: AskApproval, sessionId = 'ses_1') => ({ sessionId, callId: 'call_1', ask });
 
-  async function asked(run: (caller: ReturnType<typeof callerWith>) => Promise<void>) {
+  async function asked(run: (caller: ReturnType<typeof callerWith>) => Promise<unknown>) {
     const requests: ToolApprovalWaitRequest[] = [];
     await run(
       callerWith(async (request) => void requests.push(ToolApprovalWaitRequestSchema.parse(request))),

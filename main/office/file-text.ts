@@ -1,6 +1,7 @@
 import { stat } from 'node:fs/promises';
 import { extname } from 'node:path';
 import { cutWhole, kilobytes } from '../contracts/values/text.ts';
+import { inExactFolder } from '../support/exact-path.ts';
 import { NoPlainFileError, readSteadyFile } from '../support/steady-file.ts';
 import { runThread, threadBeside } from '../support/threads.ts';
 import {
@@ -32,7 +33,7 @@ export async function extractOffice(bytes: Uint8Array, kind: OfficeTextKind): Pr
   }
 }
 
-/** A PDF is only recognised here; the media service converts it. Errors name the file by `label`. */
+/** `path` is a real one. A PDF is only recognised here; the media service converts it. Errors name the file by `label`. */
 export async function readFileText(path: string, label: string): Promise<FileText> {
   const extension = extname(path).toLowerCase();
   if (extension === '.pdf') return { kind: 'pdf' };
@@ -62,7 +63,8 @@ async function readWholeText(path: string, extension: string, label: string): Pr
 }
 
 async function readBounded(path: string, maxBytes: number, label: string): Promise<Uint8Array> {
-  const bytes = await readSteadyFile(path, maxBytes).catch((cause: unknown) => {
+  const read = (place: string) => readSteadyFile(place, maxBytes);
+  const bytes = await inExactFolder(path, read).catch((cause: unknown) => {
     throw cause instanceof NoPlainFileError ? new Error(`${label} is not a file.`, { cause }) : cause;
   });
   if (bytes) return bytes;

@@ -114,6 +114,38 @@ test('a hosted mail tool saves attachments into a folder, whether its own schema
   expect(await admit(name, call)).toEqual(call);
 });
 
+test('a program that opens files by itself is named none behind a link, which could change', async () => {
+  const bridge = await startBridge({ 'work/data/a.xlsx': '', 'work/door': '-> %/work/data' });
+  const schema = { type: 'object', properties: {} };
+  const named = ['gmail_send_email', 'gmail_get_email_attachments'].map((name, index) => ({
+    id: uuid(4 + index),
+    name: `gmail.${name}`,
+    inputSchema: schema,
+  }));
+  const { admit } = await loadPlugin(bridge, {
+    toolPolicy: {
+      ...bridge.options.toolPolicy,
+      connectorRules: { post_gmail_send_email: 'allow', post_gmail_get_email_attachments: 'allow' },
+    },
+    capabilityManagement: {
+      ...bridge.options.capabilityManagement,
+      connectors: [{ id: uuid(3), serverName: 'post', hosted: true, tools: named }],
+    },
+  });
+  const at = (name: string) => bridge.disk.at(`work/${name}`);
+  const attachments = [{ path: at('door/a.xlsx'), name: 'b.xlsx' }];
+  expect(await admit('post_gmail_send_email', { attachments })).toEqual({
+    attachments: [{ path: at('data/a.xlsx'), name: 'b.xlsx' }],
+  });
+  expect(await admit('post_gmail_get_email_attachments', { save_to_folder: at('door') })).toEqual({
+    save_to_folder: at('data'),
+  });
+  expect(await admit('xlsx_insert_image', { path: 'door/new.xlsx', image_path: 'door/a.xlsx' })).toEqual({
+    path: at('data/new.xlsx'),
+    image_path: at('data/a.xlsx'),
+  });
+});
+
 const LINES = {
   type: 'array',
   items: { type: 'object', properties: { id: { type: 'string', format: 'uuid' } } },

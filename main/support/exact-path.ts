@@ -1,4 +1,4 @@
-import { constants, mkdir, open, type FileHandle } from 'node:fs/promises';
+import { constants, mkdir, open, readlink, type FileHandle } from 'node:fs/promises';
 import path from 'node:path';
 import process from 'node:process';
 import { isMissing } from './missing-file.ts';
@@ -20,23 +20,54 @@ export async function atExactPath<Value>(
     if (makeFolders) await mkdir(real, { recursive: true });
     return work(real);
   }
-  let [handle, reached] = [await open('/', O_PATH), ''];
+  const handle = (await openAtOnce(real)) ?? (await openStepByStep(real, makeFolders));
   try {
-    for (const name of real.split(path.sep).filter(Boolean)) {
-      const next = await enter(path.join(placeOf(handle), name), makeFolders);
-      await handle.close();
-      [handle, reached] = [next, `${reached}/${name}`];
-    }
     return await work(placeOf(handle));
   } catch (error) {
-    if (error instanceof Error) error.message = error.message.replaceAll(placeOf(handle), reached);
-    throw error;
+    throw withPath(error, handle, real);
   } finally {
     await handle.close();
   }
 }
 
-const placeOf = ({ fd }: FileHandle) => `/proc/self/fd/${fd}`;
+/** As `atExactPath`, for a file that `work` opens by its name: only the folders above it may hold no link. */
+export function inExactFolder<Value>(real: string, work: (place: string) => Promise<Value>): Promise<Value> {
+  return atExactPath(path.dirname(real), (folder) => work(path.join(folder, path.basename(real))));
+}
+
+/** `files` are those that a call was judged by. A program may have changed a link in the path since. */
+export function assertJudged(file: string, real: string, files: readonly string[] | undefined): void {
+  if (files?.includes(real) === false)
+    throw new Error(`The path leads somewhere else than when it was checked: ${file}`);
+}
+
+/** Also for a program that `work` starts. */
+const placeOf = ({ fd }: FileHandle) => `/proc/${process.pid}/fd/${fd}`;
+
+function withPath(error: unknown, handle: FileHandle, reached: string): unknown {
+  if (error instanceof Error) error.message = error.message.replaceAll(placeOf(handle), reached);
+  return error;
+}
+
+/** Null unless the system itself says that the path has led to where it reads. */
+async function openAtOnce(real: string): Promise<FileHandle | null> {
+  const handle = await open(real, O_PATH).catch(() => null);
+  if (handle === null || (await readlink(placeOf(handle)).catch(() => null)) === real) return handle;
+  await handle.close();
+  return null;
+}
+
+/** Also knows the other spellings of a name, on a disk where letter case does not count. */
+async function openStepByStep(real: string, makeFolders: boolean): Promise<FileHandle> {
+  let [handle, reached] = [await open('/', O_PATH), ''];
+  for (const name of real.split(path.sep).filter(Boolean)) {
+    const next = await enter(path.join(placeOf(handle), name), makeFolders)
+      .catch((error: unknown) => Promise.reject(withPath(error, handle, reached)))
+      .finally(() => handle.close());
+    [handle, reached] = [next, `${reached}/${name}`];
+  }
+  return handle;
+}
 
 async function enter(place: string, makeFolder: boolean): Promise<FileHandle> {
   const flags = O_PATH | constants.O_NOFOLLOW;

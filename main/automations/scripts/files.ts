@@ -6,6 +6,7 @@ import { OstrelToolPolicy, type ToolCaller, type ToolPolicyOptions } from '../..
 import { readFileText } from '../../office/file-text.ts';
 import type { ScriptGrant } from '../../scripts/script-runner.ts';
 import { isWithin } from '../../support/contained-path.ts';
+import { assertJudged, atExactPath } from '../../support/exact-path.ts';
 import { Slots } from '../../support/slots.ts';
 
 const SCRIPT_LIST_MAX_ENTRIES = 5000;
@@ -23,8 +24,8 @@ export interface ScriptFileAccess {
   readonly confined?: boolean;
   readonly reads: Slots;
   readonly pdfText: (file: string, signal: AbortSignal) => Promise<{ text: string; truncated: boolean }>;
-  /** Resolves when the path may be read. */
-  authorize(target: string, signal: AbortSignal): Promise<void>;
+  /** Resolves when the path may be read, to the real paths that it was judged by. */
+  authorize(target: string, signal: AbortSignal): Promise<readonly string[]>;
 }
 
 interface PolicyFilesOptions extends Omit<ScriptFileAccess, 'authorize' | 'reads'> {
@@ -40,12 +41,13 @@ export function policyScriptFiles({ policy, caller, ...access }: PolicyFilesOpti
     ...access,
     reads: new Slots(MAX_PARALLEL_READS),
     async authorize(filePath, signal) {
-      const { effect, key, targets, sessionRead } = await judge.evaluate(
+      const { effect, key, targets, sessionRead, inspections } = await judge.evaluate(
         'read',
         { filePath },
         caller?.sessionId,
       );
-      if (effect === 'allow') return;
+      const judged = inspections.flatMap((target) => [target.path, target.actual]);
+      if (effect === 'allow') return judged;
       if (!caller || this.confined) throw protectedPlace(filePath);
       approvals += 1;
       const request = {
@@ -59,6 +61,7 @@ export function policyScriptFiles({ policy, caller, ...access }: PolicyFilesOpti
         ...(sessionRead && { sessionRead }),
       } as const;
       await caller.ask({ ...request, targets: [...targets] }, signal);
+      return judged;
     },
   };
 }
@@ -128,8 +131,9 @@ async function allowedScriptPath(
   const target = path.resolve(files.directory, given);
   const real = await realpath(target).catch(() => null);
   if (files.confined && !isWithin(files.directory, real ?? target)) throw protectedPlace(target);
-  await files.authorize(target, signal);
+  const judged = await files.authorize(target, signal);
   if (real === null) throw new Error(`Not found: ${given}`);
+  assertJudged(target, real, judged);
   return real;
 }
 
@@ -137,15 +141,15 @@ async function listFiles(files: ScriptFileAccess, given: PlainRecord, signal: Ab
   const entries: PlainRecord[] = [];
 
   /** Returns whether the listing was cut. */
-  async function walk(folder: string, depth: number): Promise<boolean> {
-    const names = await readdir(folder).catch((cause: unknown) => {
+  async function walk(folder: string, place: string, depth: number): Promise<boolean> {
+    const names = await readdir(place).catch((cause: unknown) => {
       throw new Error(`${shown(files.directory, folder)} is not a folder.`, { cause });
     });
     for (const name of names.toSorted(NAME_ORDER.compare)) {
       signal.throwIfAborted();
       if (entries.length === SCRIPT_LIST_MAX_ENTRIES) return true;
       const entry = path.join(folder, name);
-      const status = await lstat(entry).catch(() => null);
+      const status = await lstat(path.join(place, name)).catch(() => null);
       if (!status || !(status.isSymbolicLink() || status.isDirectory() || status.isFile())) continue;
       const kind = status.isFile() ? 'file' : status.isDirectory() ? 'folder' : 'link';
       const size = kind === 'file' ? status.size : null;
@@ -156,14 +160,14 @@ async function listFiles(files: ScriptFileAccess, given: PlainRecord, signal: Ab
         modifiedAt: status.mtime.toISOString(),
       });
       if (kind !== 'folder' || given['recursive'] !== true || depth >= MAX_DEPTH) continue;
-      await files.authorize(entry, signal);
-      if (await walk(entry, depth + 1)) return true;
+      assertJudged(entry, entry, await files.authorize(entry, signal));
+      if (await atExactPath(entry, (inner) => walk(entry, inner, depth + 1))) return true;
     }
     return false;
   }
 
   const start = await allowedScriptPath(files, given['path'] ?? '.', signal);
-  const truncated = await files.reads.run(() => walk(start, 0), signal);
+  const truncated = await files.reads.run(() => atExactPath(start, (place) => walk(start, place, 0)), signal);
   return { entries, truncated };
 }
 

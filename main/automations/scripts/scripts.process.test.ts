@@ -1,6 +1,6 @@
 // Scripts in the real sandbox.
 import { once } from 'node:events';
-import { symlinkSync } from 'node:fs';
+import { renameSync, rmSync, symlinkSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import path from 'node:path';
@@ -248,6 +248,44 @@ test('a protected place in a chat asks the member first, but not for the test of
     'is in a protected place',
   );
   expect(asked).toHaveLength(1);
+});
+
+test('a script reads no file that a link leads to since the path was judged', async () => {
+  const directory = testFolder({ 'open/keys.txt': 'open', 'vault/keys.txt': 'secret' });
+  const at = (name: string) => path.join(directory, name);
+  const link = (target: string) => {
+    rmSync(at('door'), { force: true });
+    symlinkSync(target, at('door'));
+  };
+  const policy = { protectedRoots: [at('vault')], readOnlyRoots: [], connectorRules: {} };
+  const files = policyScriptFiles({ pdfText, directory, policy });
+  const reads = ["readFile({ path: 'door/keys.txt' })", "listFiles({ path: 'door' })"];
+  const judge = (...call: Parameters<typeof files.authorize>) => files.authorize(...call);
+
+  link('vault');
+  const turnedBefore = async (...call: Parameters<typeof judge>) => {
+    link('open');
+    return judge(...call).finally(() => link('vault'));
+  };
+  const somewhereElse = expect.stringContaining('leads somewhere else than when it was checked');
+  expect(await outcomes(reads, { files: { ...files, authorize: turnedBefore } })).toEqual([
+    somewhereElse,
+    somewhereElse,
+  ]);
+
+  const replacedAfter = async (...call: Parameters<typeof judge>) => {
+    const judged = await judge(...call);
+    renameSync(at('open'), at('moved'));
+    symlinkSync('vault', at('open'));
+    return judged;
+  };
+  for (const read of reads) {
+    link('open');
+    const outcome = await outcomes([read], { files: { ...files, authorize: replacedAfter } });
+    expect(JSON.stringify(outcome)).not.toMatch(/secret|"keys\.txt"/);
+    rmSync(at('open'));
+    renameSync(at('moved'), at('open'));
+  }
 });
 
 test('a script that asks for all its files at once gets them a few at a time', async () => {

@@ -32,7 +32,7 @@ interface ConnectorSaveFolder {
   readonly folder?: string;
 }
 
-/** Takes the folder out of a call that saves downloads; null for a tool that saves none. */
+/** Takes the folder, named by its real path, out of a call that saves downloads; null for a tool that saves none. */
 export async function connectorSaveFolder(
   toolName: string,
   input: PlainRecord,
@@ -49,7 +49,8 @@ export async function connectorSaveFolder(
     );
   }
   const folder = await realpath(named).catch(() => null);
-  if (folder !== null && (await stat(folder).catch(() => null))?.isDirectory()) {
+  // The tool policy has judged the path. A link in it has come in since.
+  if (folder === path.resolve(named) && (await stat(folder).catch(() => null))?.isDirectory()) {
     return { arguments: others, folder };
   }
   throw new ConnectorFileFailure(

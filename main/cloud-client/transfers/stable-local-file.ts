@@ -6,6 +6,7 @@ import {
 } from '../../contracts/agents/connector-files.ts';
 import { mimeTypeFor } from '../../contracts/media/file-types.ts';
 import { isInside } from '../../support/contained-path.ts';
+import { inExactFolder } from '../../support/exact-path.ts';
 import { isPathMissing } from '../../support/missing-file.ts';
 import { FileChangedError, NoPlainFileError, SteadyFile } from '../../support/steady-file.ts';
 import { ConnectorFileFailure, fileProblem } from './connector-file-failure.ts';
@@ -88,7 +89,9 @@ export async function openStableLocalFile(
     if (temporary && isInside(temporary.root, real) && !isInside(temporary.directory, real)) {
       throw fileProblem.otherChat(shown);
     }
-    file = await SteadyFile.open(real);
+    // The tool policy has judged the path. A link in it has come in since.
+    if (real !== place) throw fileProblem.link(shown);
+    file = await inExactFolder(real, (exact) => SteadyFile.open(exact));
     const { data: name } = connectorOutgoingFileNameSchema.safeParse(source.name ?? path.basename(place));
     if (name === undefined) throw fileProblem.noName(shown);
     return new StableLocalFile(file, { position, shown, name, mimeType: mimeTypeOf(name, place) });

@@ -3,6 +3,7 @@ import { lstat, mkdir, realpath, rename, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { SavedToolFileSchema, type SavedToolFile } from '../../contracts/agents/saved-tool-file.ts';
 import { sha256 } from '../../support/digest.ts';
+import { atExactPath, inExactFolder } from '../../support/exact-path.ts';
 import { ignoreTaken, isTaken, ORDINARY_FILE_MODE, writeNewFile } from '../../support/new-file.ts';
 import { PRIVATE_FOLDER_MODE } from '../../support/private-file.ts';
 import { CONNECTOR_ATTACHMENT_MAX_BYTES } from './encoding.ts';
@@ -57,7 +58,6 @@ async function saveIntoResults(context: AttachmentContext, bytes: Uint8Array, fi
   const results = path.join(root, 'results');
   const callName = `${sha256(JSON.stringify([scopeKey, sessionId, callId])).slice(0, 16)}-${randomUUID()}`;
   const callFolder = path.join(results, callName);
-  const partial = path.join(callFolder, PARTIAL_NAME);
   const file = path.join(callFolder, filename);
   const check = async (folder?: string) => {
     await assertAuthorized(context);
@@ -71,9 +71,12 @@ async function saveIntoResults(context: AttachmentContext, bytes: Uint8Array, fi
   await mkdir(callFolder, PRIVATE_FOLDER_MODE);
   try {
     await check(callFolder);
-    await writeNewFile(partial, bytes, signal);
-    await check(callFolder);
-    await rename(partial, file);
+    await atExactPath(callFolder, async (place) => {
+      const partial = path.join(place, PARTIAL_NAME);
+      await writeNewFile(partial, bytes, signal);
+      await check(callFolder);
+      await rename(partial, path.join(place, filename));
+    });
     await check(callFolder);
     if ((await realpath(file)) !== file) throw new AttachmentFailure('unsafe_download_directory');
   } catch (error) {
@@ -107,7 +110,7 @@ async function saveIntoFolder(
     const name = numberedFilename(filename, attempt);
     const file = path.join(folder, name);
     try {
-      await writeNewFile(file, bytes, context.signal, ORDINARY_FILE_MODE);
+      await inExactFolder(file, (place) => writeNewFile(place, bytes, context.signal, ORDINARY_FILE_MODE));
     } catch (error) {
       if (isTaken(error)) continue;
       throw error;

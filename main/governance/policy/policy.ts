@@ -3,7 +3,9 @@ import { MAX_JOINED_PERMISSIONS, type SandboxGap } from '../../contracts/agents/
 import type { SessionReadScope, ToolApprovalWaitRequest } from '../../contracts/agents/approval-requests.ts';
 import {
   connectorLocalFileSources,
+  replaceConnectorLocalFiles,
   type ConnectorLocalFileRules,
+  type ConnectorLocalFileSource,
 } from '../../contracts/agents/connector-files.ts';
 import type { PlainRecord } from '../../contracts/values/records.ts';
 import type { CommandReach, CommandSandbox } from '../../support/command-sandbox.ts';
@@ -46,6 +48,8 @@ interface ToolPolicyDecision {
 interface AllowedCall {
   /** The real paths of its files. */
   readonly files: readonly string[];
+  /** Where each file that it names leads, in their order. */
+  readonly targets: readonly string[];
   readonly reach?: CommandReach | undefined;
 }
 
@@ -118,6 +122,7 @@ export class OstrelToolPolicy {
       signal.throwIfAborted();
       const allowed = {
         files: decision.inspections.flatMap((target) => [target.path, target.actual]),
+        targets: decision.targets,
         reach: isCommand ? commandReach(this.#scope, decision.inspections, sessionId) : undefined,
       };
       if (decision.effect === 'allow' && !gap) return allowed;
@@ -134,38 +139,48 @@ export class OstrelToolPolicy {
     }
   }
 
-  /** Each local file that a connector would send must pass as a read. The call itself is enforced afterwards. */
+  /**
+   * Each local file that a connector would send must pass as a read. Returns the arguments with its folder's real path,
+   * so that another process can tell when a link comes in. The call itself is enforced afterwards.
+   */
   async enforceConnectorFiles(
     caller: ToolCaller,
     tool: string,
     args: PlainRecord,
     rules: ConnectorLocalFileRules,
-  ): Promise<void> {
+  ): Promise<PlainRecord> {
     ruleOf(this.#scope.policy, tool);
+    const judged: ConnectorLocalFileSource[] = [];
     for (const { source } of connectorLocalFileSources(args, rules)) {
       if ((await this.inspectPath(source.path, false, caller.sessionId)).directory) {
         throw new PolicyPathDeniedError(
           `[file_not_allowed] ${JSON.stringify(source.path)} is a folder. Name each file to send. Nothing was sent.`,
         );
       }
-      await this.enforce(caller, 'read', { filePath: source.path });
+      const folder = await this.inspectPath(path.dirname(source.path), false, caller.sessionId);
+      const filePath = path.join(folder.path, path.basename(source.path));
+      await this.enforce(caller, 'read', { filePath });
+      judged.push({ ...source, path: filePath });
     }
+    return replaceConnectorLocalFiles(args, rules, async () => judged.shift());
   }
 
-  /** The folder into which a connector would download must pass as a write. */
-  async enforceConnectorFolder(caller: ToolCaller, folder: string): Promise<void> {
+  /** The folder into which a connector would download must pass as a write. Returns its real path. */
+  async enforceConnectorFolder(caller: ToolCaller, folder: string): Promise<string> {
     const quoted = JSON.stringify(folder);
     if (!path.isAbsolute(folder)) {
       throw new PolicyPathDeniedError(
         `[invalid_folder] save_to_folder must be the absolute path of a folder on this computer; ${quoted} is not. Nothing was downloaded.`,
       );
     }
-    if (!(await this.inspectPath(folder, true, caller.sessionId)).directory) {
+    const { path: filePath, directory } = await this.inspectPath(folder, true, caller.sessionId);
+    if (!directory) {
       throw new PolicyPathDeniedError(
         `[folder_not_found] ${quoted} is not an existing folder. Create it first or choose another one. Nothing was downloaded.`,
       );
     }
-    await this.enforce(caller, 'write', { filePath: folder });
+    await this.enforce(caller, 'write', { filePath });
+    return filePath;
   }
 
   /** Cancels the calls of one chat that are being judged or wait for approval; without a chat, those of all. */

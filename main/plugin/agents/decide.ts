@@ -12,6 +12,7 @@ import {
   type DecisionFile,
 } from '../../governance/bridge.ts';
 import { readFileText } from '../../office/file-text.ts';
+import { assertJudged } from '../../support/exact-path.ts';
 import type { PluginContext } from '../entry/context.ts';
 import { parseToolArguments, type PluginTool } from '../tools/adapt.ts';
 
@@ -80,7 +81,7 @@ export function createDecideHooks({ options, request }: PluginContext): Hooks {
 
 async function readFiles(
   names: readonly string[],
-  { directory, abort }: ToolContext,
+  { directory, abort, files: judged }: ToolContext,
 ): Promise<DecisionFile[]> {
   const files: DecisionFile[] = [];
   for (const name of names) {
@@ -88,6 +89,7 @@ async function readFiles(
     const path = await realpath(resolve(directory, name)).catch((cause: unknown) => {
       throw new Error(`File not found: ${name}`, { cause });
     });
+    assertJudged(name, path, judged);
     const read = await readFileText(path, name);
     files.push(read.kind === 'pdf' ? { kind: 'pdf', name, path } : { kind: 'text', name, text: read.text });
   }

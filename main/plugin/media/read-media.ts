@@ -9,6 +9,7 @@ import { LONG_PDF_PAGES, MediaMimeSchema } from '../../contracts/media/requests.
 import { MEDIA_MIMES, mediaMimeForName, type MediaMime } from '../../contracts/media/types.ts';
 import { cutWhole } from '../../contracts/values/text.ts';
 import { isWithin } from '../../support/contained-path.ts';
+import { assertJudged, inExactFolder } from '../../support/exact-path.ts';
 import { FileChangedError, NoPlainFileError, SteadyFile } from '../../support/steady-file.ts';
 import { parseToolArguments, type PluginTool } from '../tools/adapt.ts';
 import type { MediaBridgeClient } from './bridge.ts';
@@ -66,6 +67,7 @@ export function createReadMedia(
     );
     const { abort: signal, directory, sessionID: sessionId } = context;
     const source = await realpath(path.resolve(directory, filePath));
+    assertJudged(filePath, source, context.files);
     const relativePath = path.relative(directory, source);
     await askToRead(context, source, relativePath);
     const sourceMime = asked.mime ?? mediaMimeForName(source);
@@ -82,7 +84,7 @@ export function createReadMedia(
     const label = region?.map((edge) => Number(edge.toFixed(3))).join(', ');
     const title = region ? `${cutWhole(name, MAX_ZOOM_NAME_LENGTH)} (zoom ${label})` : name;
     const mime = region ? 'image/jpeg' : sourceMime;
-    const bytes = region ? await zoom(source, region, signal) : content;
+    const bytes = region ? await inExactFolder(source, (place) => zoom(place, region, signal)) : content;
     const file = {
       mime,
       filename: region ? `${title}.jpg` : name,
@@ -139,7 +141,7 @@ function assertZoomable(
 async function readSource(source: string, signal: AbortSignal): Promise<Buffer> {
   let file: SteadyFile | undefined;
   try {
-    file = await SteadyFile.open(source);
+    file = await inExactFolder(source, (place) => SteadyFile.open(place));
     assertMediaSourceSize(file.size);
     if (file.size === 0) throw new MediaPreparationError('empty_extraction');
     const bytes = await file.read(0, file.size, signal);

@@ -12,7 +12,7 @@ import {
   type OfficeTextKind,
 } from '../../office/office-kinds.ts';
 import { sha256 } from '../../support/digest.ts';
-import { atExactPath } from '../../support/exact-path.ts';
+import { inExactFolder } from '../../support/exact-path.ts';
 import { lstatIfPresent } from '../../support/link-free-path.ts';
 import { replacePrivateFile } from '../../support/private-file.ts';
 import { removeTree } from '../../support/remove-tree.ts';
@@ -113,9 +113,8 @@ class ExtractedTexts {
   ): Promise<Extraction | undefined> {
     const real = await realpath(source).catch(() => undefined);
     if (real === undefined || judged?.includes(real) === false) return undefined;
-    const bytes = await atExactPath(path.dirname(real), (folder) =>
-      readSteadyFile(path.join(folder, path.basename(real)), MAX_OFFICE_SOURCE_BYTES),
-    ).catch((error: unknown) => {
+    const read = (place: string) => readSteadyFile(place, MAX_OFFICE_SOURCE_BYTES);
+    const bytes = await inExactFolder(real, read).catch((error: unknown) => {
       if (error instanceof FileChangedError) throw error;
     });
     if (bytes === undefined) return undefined;

@@ -5,7 +5,14 @@ import {
 } from '../../contracts/agents/connector-files.ts';
 import { openCodeMcpToolName } from '../../contracts/agents/engine-names.ts';
 import type { Hooks } from '../../contracts/engine/plugin.ts';
-import { namesFiles, POLICY_REVISION, type AskApproval } from '../../governance/policy.ts';
+import type { PlainRecord } from '../../contracts/values/records.ts';
+import {
+  EXCEL_PATH_FIELDS,
+  EXCEL_TOOLS,
+  namesFiles,
+  POLICY_REVISION,
+  type AskApproval,
+} from '../../governance/policy.ts';
 import type { PluginConnector } from '../../governance/records.ts';
 import { commandSandbox } from '../../support/command-sandbox.ts';
 import { sha256 } from '../../support/digest.ts';
@@ -72,10 +79,13 @@ export function createToolPolicyHooks({
         namesFiles(tool) || fileRules || savesFiles ? await policies.of(sessionId) : policies.base;
 
       Object.assign(args, await judge.normalizeWorkspaceNavigation(tool, args));
-      if (fileRules) await judge.enforceConnectorFiles(caller, tool, args, fileRules);
-      if (savesFiles) await judge.enforceConnectorFolder(caller, folder);
-      const { files, reach } = await judge.enforce(caller, tool, args);
+      if (fileRules) Object.assign(args, await judge.enforceConnectorFiles(caller, tool, args, fileRules));
+      if (savesFiles)
+        args[CONNECTOR_SAVE_TO_FOLDER_ARGUMENT] = await judge.enforceConnectorFolder(caller, folder);
+      const { files, targets, reach } = await judge.enforce(caller, tool, args);
       output.files = files;
+      // Its server opens the files by itself, and would follow a link that has changed since.
+      if (EXCEL_TOOLS.has(tool)) Object.assign(args, excelPaths(args, targets));
       if (reach) commands.allow(caller, reach);
     },
 
@@ -97,6 +107,11 @@ export function createToolPolicyHooks({
       policies.clear();
     },
   };
+}
+
+function excelPaths(args: PlainRecord, targets: readonly string[]): PlainRecord {
+  const named = EXCEL_PATH_FIELDS.filter((field) => args[field] !== undefined);
+  return Object.fromEntries(named.map((field, index) => [field, targets[index]]));
 }
 
 /** From the engine's name of each hosted connector tool to its own. Only these are handed local files. */

@@ -1,5 +1,6 @@
 import { stat } from 'node:fs/promises';
 import type { OstrelToolPolicy } from '../../governance/policy.ts';
+import { inExactFolder } from '../../support/exact-path.ts';
 import { FileChangedError, NoPlainFileError, readSteadyFile } from '../../support/steady-file.ts';
 import { isSkippable, needsOwnApproval, type Candidate } from './listing.ts';
 
@@ -37,7 +38,9 @@ export async function examine(candidate: Candidate, examination: Examination): P
     const { size, mtimeMs } = await stat(candidate.path);
     if (size > MAX_FILE_BYTES) return omitted('Files larger than 16 MiB were omitted');
     if (size > allowance) return omitted('The 64 MiB content-scan limit was reached');
-    const bytes = await readSteadyFile(candidate.path, Math.min(MAX_FILE_BYTES, allowance), signal);
+    const bytes = await inExactFolder(candidate.path, (place) =>
+      readSteadyFile(place, Math.min(MAX_FILE_BYTES, allowance), signal),
+    );
     if (!bytes) return omitted('Files that exceeded their read limit were omitted');
     if (bytes.includes(0)) return { ...omitted('Binary files were omitted'), bytesRead: bytes.length };
     const note = 'Files changed after enumeration; results reflect their read times';

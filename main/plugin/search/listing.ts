@@ -8,6 +8,7 @@ import {
 } from '../../governance/policy.ts';
 import { compareKeys } from '../../support/canonical-json.ts';
 import { isWithin } from '../../support/contained-path.ts';
+import { atExactPath } from '../../support/exact-path.ts';
 
 const MAX_ENTRIES = 50_000;
 const ENTRIES_AT_ONCE = 64;
@@ -98,7 +99,8 @@ export class Listing {
       if (!isWithin(root, actual)) return { note: 'Links outside the search root were omitted' };
       if (inspection.directory) {
         const isRepository = actual !== root && path.basename(actual) === '.git';
-        return { path: actual, mtime: 0, names: isRepository ? [] : await readdir(actual) };
+        const names = isRepository ? [] : await atExactPath(actual, (folder) => readdir(folder));
+        return { path: actual, mtime: 0, names };
       }
       const stats = await stat(actual);
       if (!stats.isFile()) return { note: 'Sockets, FIFOs or devices were omitted' };

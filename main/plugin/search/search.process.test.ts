@@ -1,6 +1,8 @@
-import { mkdirSync, utimesSync, writeFileSync } from 'node:fs';
+import { mkdirSync, renameSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
+import { OstrelToolPolicy } from '../../governance/policy.ts';
 import { loadPlugin, startBridge, type TestBridge } from '../testing/plugin.ts';
+import { examine } from './examine.ts';
 import { SearchSlots } from './slots.ts';
 import type { SearchSlice } from './slice.ts';
 
@@ -49,6 +51,27 @@ test('finds rows by file and line, and names what it had to leave out', async ()
 
   bridge.answers['approval.ensure'] = () => ({ handle: 'policy_1', state: 'allowed' });
   expect(await lines('grep', { pattern: 'needle', path: '.ssh' })).toEqual(['.ssh/key.md:1: needle']);
+});
+
+test('reads no file behind a link that has come in since its path was judged', async () => {
+  const { disk } = await startBridge({ 'work/open/a': 'mine', 'vault/a': 'secret' });
+  const policy = new OstrelToolPolicy({
+    policy: { protectedRoots: [disk.at('vault')], readOnlyRoots: [], connectorRules: {} },
+    directory: disk.at('work'),
+  });
+  const { signal } = new AbortController();
+  const examination = { policy, root: disk.at('work'), allowance: 1000, signal };
+  const candidate = { path: disk.at('work/open/a'), mtime: 0 };
+  expect(await examine(candidate, examination)).toMatchObject({ usable: true, text: 'mine' });
+
+  const inspect = policy.inspectPath.bind(policy);
+  policy.inspectPath = async (...place) => {
+    const found = await inspect(...place);
+    renameSync(disk.at('work/open'), disk.at('work/moved'));
+    symlinkSync(disk.at('vault'), disk.at('work/open'));
+    return found;
+  };
+  expect(await examine(candidate, examination)).toMatchObject({ usable: false, text: '' });
 });
 
 test('shows the newest 100 matches and says that there are more', async () => {

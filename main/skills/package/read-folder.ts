@@ -2,6 +2,7 @@ import type { BigIntStats, Stats } from 'node:fs';
 import { lstat, readdir } from 'node:fs/promises';
 import path from 'node:path';
 import { compareCodeUnits } from '../../contracts/values/text.ts';
+import { inExactFolder } from '../../support/exact-path.ts';
 import { FileChangedError, NoPlainFileError, readUnsharedFile } from '../../support/steady-file.ts';
 import { refuse, rethrowAsIo } from './error.ts';
 import type { SkillPackageLimits } from './limits.ts';
@@ -77,7 +78,8 @@ export async function readSkillPackageDirectory(
 }
 
 async function readRegularFile(file: string, size: number, signal?: AbortSignal): Promise<Uint8Array> {
-  const content = await readUnsharedFile(file, size, signal).catch((error: unknown) => {
+  const read = (place: string) => readUnsharedFile(place, size, signal);
+  const content = await inExactFolder(file, read).catch((error: unknown) => {
     if (error instanceof FileChangedError || error instanceof NoPlainFileError) return null;
     return rethrowAsIo(error, 'Package file could not be read safely.', signal);
   });
