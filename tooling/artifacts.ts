@@ -36,6 +36,7 @@ import {
   type OpenCodeArtifactManifest,
 } from '../main/engine/artifacts.ts';
 import { resolveOpenCodeArtifactPlatform } from '../main/engine/resources.ts';
+import { WITHOUT_DEBUGGER } from '../main/support/child-process.ts';
 import { sha256 } from '../main/support/digest.ts';
 import { CommandError } from './command.ts';
 import { embedTexts } from './embed-texts.ts';
@@ -60,7 +61,7 @@ const SCRIPT_ENTRIES: Record<keyof typeof AGENT_SCRIPT_NAMES, string> = {
  * To a shell the second line runs this file with the Node.js of whoever started it; to Node.js it is a string and a
  * comment. So a program needs no Node.js on its PATH, and the build names no path of this machine.
  */
-const PROGRAM_PREAMBLE = `#!/bin/sh\n':' //; exec "/proc/$PPID/exe" --disable-warning=ExperimentalWarning "$0" "$@"\n`;
+const PROGRAM_PREAMBLE = `#!/bin/sh\n':' //; exec "/proc/$PPID/exe" ${WITHOUT_DEBUGGER} --disable-warning=ExperimentalWarning "$0" "$@"\n`;
 
 type Files = Readonly<Record<string, string | Buffer>>;
 

@@ -54,6 +54,8 @@ function stop(signal) {
   current.kill(signal);
 }
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => stop(signal));
+// It would open this program's debugger to agents' commands.
+process.on('SIGUSR1', () => {});
 
 /** npm starts this program through a shell. When either is killed, nobody wants the result any more. */
 function stopWithNpm() {
@@ -189,7 +191,9 @@ async function main() {
   const node = nodeProgram();
   if (node === null) return 1;
   // The channel tells the program when this process is gone, whatever ended it.
-  return run(node, [program, ...words], { stdio: ['ignore', 'inherit', 'inherit', 'ipc'] });
+  return run(node, ['--disable-sigusr1', program, ...words], {
+    stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
+  });
 }
 
 try {

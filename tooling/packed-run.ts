@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import path from 'node:path';
 import process from 'node:process';
+import { RUNTIME_FLAGS } from '../main/support/child-process.ts';
 import { PACKED_APPLICATION } from './build.ts';
 
 /** What a developer's shell may hold must not reach a build that people get. */
@@ -30,7 +31,7 @@ interface PackedRunOptions {
 /** Starts the packed runtime as a smoke run with its window, in a data folder of its own. */
 export function startPacked(options: PackedRunOptions): PackedRun {
   const { dataFolder, display, application = PACKED_APPLICATION, node = process.execPath, uid } = options;
-  const child = spawn(node, [path.join(application, 'out/main/entry.js')], {
+  const child = spawn(node, [...RUNTIME_FLAGS, path.join(application, 'out/main/entry.js')], {
     cwd: application,
     stdio: ['ignore', 'pipe', 'inherit'],
     ...(uid !== undefined && { uid, gid: uid }),

@@ -17,7 +17,7 @@ import {
   type ArtifactLocation,
   type MediaWorkers,
 } from '../engine/artifacts.ts';
-import { runProcess } from '../support/child-process.ts';
+import { runProcess, WITHOUT_DEBUGGER } from '../support/child-process.ts';
 import { systemScheduler, type Scheduler } from '../support/deadline.ts';
 import { ensurePrivateFolder, PRIVATE_FILE_MODE } from '../support/private-file.ts';
 import { readSteadyFile } from '../support/steady-file.ts';
@@ -198,13 +198,17 @@ export class MediaConverters {
   ): Promise<Buffer> {
     const { artifacts, executablePath } = this.#options;
     this.#workers ??= await loadMediaWorkers(artifacts, signal);
-    const { code, stopped, stdout } = await runProcess(executablePath, [this.#workers[worker], ...words], {
-      env: bareEnvironment(),
-      // The stage's deadline comes with the signal.
-      timeoutMs: Infinity,
-      signal,
-      maxOutputBytes: MAX_MEDIA_WIRE_BYTES,
-    });
+    const { code, stopped, stdout } = await runProcess(
+      executablePath,
+      [WITHOUT_DEBUGGER, this.#workers[worker], ...words],
+      {
+        env: bareEnvironment(),
+        // The stage's deadline comes with the signal.
+        timeoutMs: Infinity,
+        signal,
+        maxOutputBytes: MAX_MEDIA_WIRE_BYTES,
+      },
+    );
     // Its error output may quote the file, so it stays out of the log.
     if (stopped || code !== 0) throw new Error(`The media worker failed (${stopped ?? `exit ${code}`})`);
     return stdout;

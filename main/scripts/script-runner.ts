@@ -3,6 +3,7 @@ import { realpathSync } from 'node:fs';
 import path from 'node:path';
 import type { JsonValue } from '../contracts/values/json.ts';
 import { jsonSize } from '../contracts/values/text.ts';
+import { WITHOUT_DEBUGGER } from '../support/child-process.ts';
 import { bareEnvironment } from '../support/windows-root.ts';
 import type {
   CallAnswer,
@@ -145,7 +146,12 @@ export class ScriptRunner {
     const child = fork(workerPath, [], {
       execPath: this.#options.executablePath,
       // A second wall behind the interpreter: no other files, no programs, no add-ons.
-      execArgv: ['--permission', '--allow-worker', `--allow-fs-read=${path.dirname(workerPath)}`],
+      execArgv: [
+        WITHOUT_DEBUGGER,
+        '--permission',
+        '--allow-worker',
+        `--allow-fs-read=${path.dirname(workerPath)}`,
+      ],
       env: bareEnvironment(),
       stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
     });

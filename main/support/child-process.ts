@@ -17,6 +17,9 @@ const FORCED_STOP_MS = 5_000;
  */
 export const WITHOUT_DEBUGGER = '--disable-sigusr1';
 
+/** For the runtime itself, which then reads the system's certificates in a thread of its own while it loads. */
+export const RUNTIME_FLAGS = [WITHOUT_DEBUGGER, '--use-system-ca'] as const;
+
 /** Of the real system, whatever the desktop layer claims: Windows has neither user ids nor process groups. */
 const HAS_PROCESS_GROUPS = process.getuid !== undefined;
 

@@ -7,7 +7,7 @@ import path from 'node:path';
 import process from 'node:process';
 import { setTimeout as wait } from 'node:timers/promises';
 import { BACKGROUND_ARGUMENT } from '../../main/shell/lifecycle/single-instance.ts';
-import { WITHOUT_DEBUGGER } from '../../main/support/child-process.ts';
+import { RUNTIME_FLAGS } from '../../main/support/child-process.ts';
 import { ignoreMissing } from '../../main/support/missing-file.ts';
 import { removeSealedTree } from '../../main/support/remove-tree.ts';
 import { askInstance } from '../../platform/host/local-socket.ts';
@@ -248,7 +248,7 @@ export class Desktop {
   }
 
   #spawn(...args: string[]): ChildProcess {
-    const runtime = spawn(process.execPath, [WITHOUT_DEBUGGER, path.join(ROOT, BUILT_MAIN_ENTRY), ...args], {
+    const runtime = spawn(process.execPath, [...RUNTIME_FLAGS, path.join(ROOT, BUILT_MAIN_ENTRY), ...args], {
       cwd: ROOT,
       stdio: ['ignore', 'pipe', 'pipe'],
       env: {

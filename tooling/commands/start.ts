@@ -7,6 +7,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { RELAUNCH_MESSAGE, RELAUNCHED } from '../../platform/host/life.ts';
 import { askInstance } from '../../platform/host/local-socket.ts';
 import { readApplicationFacts } from '../../platform/host/system.ts';
+import { RUNTIME_FLAGS } from '../../main/support/child-process.ts';
 import { BackendFolderInUseError } from '../../standins/backend/folder-lock.ts';
 import { type Backend, DEVELOPMENT_PORTS, startBackend } from '../../standins/backend/main.ts';
 import { runtimeSettings } from '../../standins/backend/settings.ts';
@@ -93,7 +94,7 @@ async function run(
   started: (child: ChildProcess) => void,
 ): Promise<number> {
   for (let more: NodeJS.ProcessEnv = {}; ; more = { [RELAUNCHED]: '1' }) {
-    const child = spawn(process.execPath, [path.join(ROOT, MAIN_ENTRY), ...words], {
+    const child = spawn(process.execPath, [...RUNTIME_FLAGS, path.join(ROOT, MAIN_ENTRY), ...words], {
       cwd: ROOT,
       stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
       env: { ...env, ...more },
