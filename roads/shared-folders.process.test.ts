@@ -19,12 +19,10 @@ let tomas: Desktop;
 let folder: string;
 let projectId: string;
 
-const memberOf = (person: string) =>
-  mara.backend.members.find(({ email }) => email.startsWith(`${person}@`))!;
 const copyFolder = () =>
-  path.join(tomas.homeFolder, 'Ostrel', '.cloud-copies', memberOf('tomas').organizationId, projectId);
+  path.join(tomas.homeFolder, 'Ostrel', '.cloud-copies', mara.memberOf('tomas').organizationId, projectId);
 const connectSharePoint = (person: string) => {
-  const { organizationId, email } = memberOf(person);
+  const { organizationId, email } = mara.memberOf(person);
   return mara.control.change({ change: 'connect_connector', organizationId, email, connector: 'sharepoint' });
 };
 
@@ -88,7 +86,7 @@ test(
       kind: 'set_member',
       projectId,
       expectedRevision,
-      userId: memberOf('tomas').id,
+      userId: mara.memberOf('tomas').id,
       role: 'editor',
       handover: null,
     };
@@ -155,8 +153,7 @@ test(
     await tomas.control.answer({ steps: [{ call: 'project_files', input }] }, { steps: ['It is here.'] });
     await new ChatScreen(tomas.page).ask('Get the offer from Cauca');
     expect(filesIn(copyFolder())['offers/cauca.txt']).toBe('3.90');
-    const requests = await tomas.control.modelRequests();
-    expect(requests.findLast(({ purpose }) => purpose === 'chat')?.system).toContain('Weigh in kilos.');
+    expect((await tomas.lastChatRequest())?.system).toContain('Weigh in kilos.');
     expect(await shown(tomas)).not.toContain('Tool activity');
     await openFiles(tomas);
     await tomas.page.find('button', 'later.txt');
@@ -176,6 +173,8 @@ test(
     writeFiles(copyFolder(), { 'not-sent-yet.txt': 'Two pallets.' });
     await tomas.page.click('button', 'Use my synced folder');
     await shows(tomas, '“Harvest” was found on this computer.');
+    // A copy goes by the same name.
+    await tomas.page.find('StaticText', /Roastery - Documents\/Harvest$/);
     await expectAccessible(tomas.page);
     await tomas.page.press('Enter');
     await shows(tomas, '“Harvest” on this computer');
@@ -236,7 +235,9 @@ test('whoever sends a task to somebody without its folder is asked first', SLOW,
   await expectAccessible(mara.page);
   expect((await task()).sharing_recipient_id).toBeNull();
   await mara.page.click('button', 'Send anyway');
-  await expect.poll(async () => (await task()).sharing_recipient_id, PATIENCE).toBe(memberOf('jonas').id);
+  await expect
+    .poll(async () => (await task()).sharing_recipient_id, PATIENCE)
+    .toBe(mara.memberOf('jonas').id);
 });
 
 test('a renamed folder is found again by both, and its copy takes nothing over', SLOW, async () => {
@@ -275,7 +276,7 @@ async function tryToAccept(title: string, workspace: object) {
   await backend.updateTask((await task()).id, { agent_configuration: { workspace } });
   await ask(mara, 'system.refreshProductData', {});
   const { id: taskId, revision: expectedRevision } = await task();
-  const ownerId = memberOf('tomas').id;
+  const ownerId = mara.memberOf('tomas').id;
   await ask(mara, 'tasks.execute', { command: { kind: 'reassign', taskId, expectedRevision, ownerId } });
 
   await ask(tomas, 'system.refreshProductData', {});
@@ -284,7 +285,7 @@ async function tryToAccept(title: string, workspace: object) {
   await tomas.page.click('button', new RegExp(title));
   await tomas.page.click('button', 'Accept');
   await shows(tomas, 'Not found on this computer');
-  expect((await task()).owner_id).toBe(memberOf('mara').id);
+  expect((await task()).owner_id).toBe(mara.memberOf('mara').id);
   return task;
 }
 
@@ -299,18 +300,23 @@ test('whoever accepts a task whose folder is not here is asked for it first', SL
   await tomas.chooseInDialog(his);
   await tomas.page.click('button', 'Find folder');
   await tomas.page.click('button', 'Set up');
-  await expect.poll(async () => (await task()).owner_id, PATIENCE).toBe(memberOf('tomas').id);
+  await expect.poll(async () => (await task()).owner_id, PATIENCE).toBe(mara.memberOf('tomas').id);
 });
 
 test('a task whose folder was never shared is accepted with another one', SLOW, async () => {
-  const workspace = { id: 'folder-1', label: 'Lab', owner_id: memberOf('mara').id, device_id: randomUUID() };
+  const workspace = {
+    id: 'folder-1',
+    label: 'Lab',
+    owner_id: mara.memberOf('mara').id,
+    device_id: randomUUID(),
+  };
   const task = await tryToAccept('Grade the lots', workspace);
   await expectAccessible(tomas.page);
   await mkdir(path.join(tomas.homeFolder, 'Grading'), { recursive: true });
   await tomas.chooseInDialog(path.join(tomas.homeFolder, 'Grading'));
   await tomas.page.click('button', 'Accept with another folder…');
   await expect.poll(task, PATIENCE).toMatchObject({
-    owner_id: memberOf('tomas').id,
+    owner_id: mara.memberOf('tomas').id,
     agent_configuration: { workspace: { label: 'Grading' } },
   });
   await expect.poll(() => shown(tomas), PATIENCE).not.toContain('Check and repair');

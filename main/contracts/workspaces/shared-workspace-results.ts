@@ -28,6 +28,8 @@ const parseEntry = strictRecord(ENTRY, {
   /** Linked on this computer, and then known by its handle. */
   added: sharedWorkspaceFlag,
   workspaceHandleId: optional(parseHandle),
+  /** Where it was found, since a copy goes by the same name. */
+  directory: optional(boundedText(ENTRY, 32_768)),
 });
 export type SharedWorkspaceEntry = ReturnType<typeof parseEntry>;
 

@@ -53,9 +53,10 @@ export function listing({ state, cloud }: Member): Result {
     ...emptySharedWorkspaceResult('listed'),
     ...(companyWorkspaces.length > 0 && { companyWorkspaces }),
     unresolvedHints: [...hints.values()],
-    workspaces: state.entries.map(({ marker, label, localId }) => ({
+    workspaces: state.entries.map(({ marker, label, localId, directory }) => ({
       id: marker.workspaceId,
       label,
+      directory,
       memberIds: marker.memberIds,
       added: localId !== null,
       ...(localId !== null && { workspaceHandleId: localId }),

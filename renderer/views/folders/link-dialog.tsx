@@ -59,7 +59,10 @@ export function LinkFolderDialog({ folder, isCopied, onLinked, onClose }: LinkFo
       : t(hasChosen ? 'folders.linking.notInChosen' : 'folders.linking.notFound');
   return (
     <Dialog title={t('folders.linking.title', { name })} width={480} short persistent onClose={onClose}>
-      <div role="status">{!refusal && <DialogText>{outcome}</DialogText>}</div>
+      <div role="status">
+        {!refusal && <DialogText>{outcome}</DialogText>}
+        {!refusal && found?.directory && <DialogText>{found.directory}</DialogText>}
+      </div>
       {found && <DialogText>{t('folders.linking.stepsRun')}</DialogText>}
       {!found && !isSearching && !isCopied && <DialogText>{t('folders.linking.cloudCopy')}</DialogText>}
       <Refusal text={refusal} />
