@@ -50,7 +50,7 @@ async function openAlone(address: string, profile: string): Promise<void> {
 export const rows: readonly Row[] = [
   {
     name: 'packed runtime to a usable window, against the browser alone',
-    limit: 2,
+    limit: 1.25,
     async prepare() {
       await buildPacked();
       const root = path.join(PACKED_APPLICATION, 'out/renderer');

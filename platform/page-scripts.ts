@@ -49,9 +49,10 @@ export async function bundlePageScript(entry: string): Promise<string> {
   const { rolldown } = await import('rolldown');
   const bundle = await rolldown({ input: entry, platform: 'browser', logLevel: 'warn' });
   try {
-    const { output } = await bundle.generate({ format: 'iife' });
+    // It travels to the browser with each window, and runs in each document.
+    const { output } = await bundle.generate({ format: 'iife', minify: true });
     const [{ code, moduleIds }] = output;
-    const files = moduleIds.filter((id) => path.isAbsolute(id));
+    const files = [...moduleIds.filter((id) => path.isAbsolute(id)), import.meta.filename];
     const sources = await Promise.all(files.map(async (file) => [file, await digestOf(file)] as const));
     await mkdir(CACHE, { recursive: true });
     await writeFile(cacheFile, JSON.stringify({ sources, text: code } satisfies CachedScript));

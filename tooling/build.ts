@@ -176,7 +176,7 @@ export async function buildDevelopment(): Promise<readonly string[]> {
     buildArtifacts(OUTPUT),
     buildOfficeArtifacts(OUTPUT),
     refresh(path.join(OUTPUT, 'renderer'), PAGE_SOURCES, buildPage),
-    refresh(path.join(OUTPUT, 'bridge'), PAGE_SOURCES, buildBridge),
+    refresh(path.join(OUTPUT, 'bridge'), [...PAGE_SOURCES, 'platform/page-scripts.ts'], buildBridge),
   ]);
   return artifacts;
 }

@@ -31,10 +31,31 @@ function readRow(pid: number): ProcessRow | null {
   }
 }
 
+/** This process and all that descend from it. The kernel may leave some out, and not every one keeps these lists. */
+function listFamily(): readonly number[] {
+  const family = [process.pid];
+  for (const pid of family) {
+    const threads = readdirSync(`/proc/${pid}/task`);
+    const children = threads.map((id) => readFileSync(`/proc/${pid}/task/${id}/children`, 'latin1'));
+    family.push(...children.join('').split(' ').filter(Boolean).map(Number));
+  }
+  return family;
+}
+
 /** Returns this process and all that descend from it. Others are read once: they never join the family later. */
 function familyReader(): () => readonly ProcessRow[] {
+  let isFirst = true;
   let strangers = new Set<number>();
   return () => {
+    if (isFirst) {
+      isFirst = false;
+      // The window is waited for, and the whole table can take longer than all else that a start reads.
+      try {
+        return listFamily().flatMap((pid) => readRow(pid) ?? []);
+      } catch {
+        // One of them has ended meanwhile, or there are no lists.
+      }
+    }
     const pids = readdirSync('/proc').map(Number).filter(Boolean);
     const rows = pids.flatMap((pid) => (strangers.has(pid) ? [] : (readRow(pid) ?? [])));
     const children = Map.groupBy(rows, ({ parent }) => parent);
