@@ -1,4 +1,5 @@
 import { isInside } from '../../support/contained-path.ts';
+import { driveAnswers } from '../../support/drive-answers.ts';
 import type { AttachmentEntry, OutputOrigin } from './attachment-handles.ts';
 import { inspectPath, localFilePath, parseId } from './local-files.ts';
 import type { AssertCurrent, ResourceSources } from './sources.ts';
@@ -18,7 +19,9 @@ export async function resolveNamedFile(
   assertCurrent?.();
   const organizationId = parseId(request.organizationId);
   const place = localFilePath(uri);
-  if (place === null) return null;
+  // A chat's history lies on this computer, and must not wait for the drive of a file in it.
+  if (place === null || !(await driveAnswers(place))) return null;
+  assertCurrent?.();
   if (await store.ownsUri(uri)) {
     const durable = await store.resolveUri({ organizationId, uri }).catch(() => null);
     assertCurrent?.();

@@ -1,7 +1,8 @@
-import { mkdir, readFile, rm, symlink } from 'node:fs/promises';
+import promises, { mkdir, readFile, rm, symlink } from 'node:fs/promises';
+import { syncBuiltinESMExports } from 'node:module';
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { ACME, MARA, TestDevice, uuid } from '../testing/device.ts';
 import type { HarnessOpaqueResourceRegistry } from './registry.ts';
 
@@ -40,6 +41,23 @@ test('an agent names only files of the folders that it works in; a click may nam
   expect(await resources.resolveEditableAttachmentPath(await choose(resources, place))).toBeNull();
   resources.clearOrganization(ACME);
   expect(await resources.resolveOutputAttachment(named(place))).toBeNull();
+});
+
+test('nobody waits for a folder on a drive that hangs, nor for its files', async () => {
+  const { device, resources } = await withWorkspace();
+  const workspaceHandleId = await device.workspace('work');
+  const file = named(device.write('work/plan.txt'));
+  const { lstat } = promises;
+  const spy = vi.spyOn(promises, 'lstat').mockImplementation((place, options) => {
+    const isStuck = String(place).startsWith(device.path('work'));
+    return isStuck ? new Promise(() => undefined) : (lstat(place, options) as never);
+  });
+  syncBuiltinESMExports();
+  onTestFinished(() => (spy.mockRestore(), syncBuiltinESMExports()));
+  expect(await resources.resolveOutputAttachment(file)).toBeNull();
+  await expect(resources.resolveWorkspace({ organizationId, workspaceHandleId })).rejects.toMatchObject({
+    code: 'not_found',
+  });
 });
 
 test('when the registry is full, the oldest files of agents make room, and chosen ones never', async () => {

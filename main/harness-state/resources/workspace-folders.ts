@@ -4,6 +4,7 @@ import { GeneralChatWorkspaceSchema, type GeneralChatWorkspace } from '../../con
 import type { OpaqueWorkspaceHandleId } from '../../contracts/harness/identifiers.ts';
 import type { PrivateLocation } from '../../contracts/harness/private-records.ts';
 import { compareKeys } from '../../support/canonical-json.ts';
+import { driveAnswers } from '../../support/drive-answers.ts';
 import { PRIVATE_FOLDER_MODE } from '../../support/private-file.ts';
 import type { DeviceStateHarnessWorkspaceCatalogue } from './catalogue.ts';
 import { canonicalDirectory, parseId, safeNonRootAbsolutePath } from './local-files.ts';
@@ -61,7 +62,8 @@ export class WorkspaceFolders {
       .catch((cause: unknown) => {
         throw new HarnessResourceRegistryError('not_found', cause);
       });
-    if (!(await stat(directory).catch(() => null))) throw new HarnessResourceRegistryError('not_found');
+    const isThere = (await driveAnswers(directory)) && (await stat(directory).catch(() => null));
+    if (!isThere) throw new HarnessResourceRegistryError('not_found');
     await assertCanonical(directory);
     this.#rootsOf(organizationId).add(directory);
     return { directory, workspaceId: workspaceHandleId };

@@ -3,7 +3,7 @@ import { useEffect, useRef, useState } from 'react';
 import { PRIVATE_PROJECT_FOLDER } from '../../../../main/contracts/harness/workspaces.ts';
 import { useProjects } from '../../../app/current-project.ts';
 import { useNavigation } from '../../../app/route.tsx';
-import { useCell } from '../../../data/cell.ts';
+import { useCell, useCellValue } from '../../../data/cell.ts';
 import { useTexts } from '../../../i18n/context.tsx';
 import { Select } from '../../../parts/menu.tsx';
 import { useWorkInFolder } from '../commands.ts';
@@ -18,12 +18,14 @@ const OTHER_FOLDER = 'other-folder';
 /** Begins a chat with its first message, on Home and among the chats. */
 export default function NewChatComposer({ autoFocus = false }: { readonly autoFocus?: boolean }) {
   const { t } = useTexts();
-  const { newChat } = useChats();
+  const { newChat, workspaces } = useChats();
   const openChat = useOpenChat();
   const input = useRef<HTMLTextAreaElement>(null);
   const [creating, setCreating] = useState(false);
   const failure = useCell(newChat.failure);
   const project = useCell(newChat.project);
+  const workspaceId = useCell(newChat.workspace);
+  const folder = useCellValue(workspaces.state, (folders) => folders.find(({ id }) => id === workspaceId));
   useEffect(() => void newChat.record.load(), [newChat]);
   // Also when "New chat" is chosen while the box is there already.
   const { route } = useNavigation();
@@ -37,13 +39,18 @@ export default function NewChatComposer({ autoFocus = false }: { readonly autoFo
     setCreating(false);
     if (begun.ok) openChat(begun.value.id);
   };
+  const refusal = failure && refusalKey(failure.code, hasFiles(failure.prompt), project !== null);
   return (
     <Composer
       record={newChat.record}
       input={input}
       autoFocus={autoFocus}
       placeholder={t('chats.composer.placeholder')}
-      failure={failure && t(refusalKey(failure.code, hasFiles(failure.prompt), project !== null))}
+      failure={
+        refusal === 'chats.failures.folderGone' && folder
+          ? t('chats.failures.folderUnreachable', { folder: folder.displayName })
+          : refusal && t(refusal)
+      }
       held={creating}
       resolveWorkspace={() => newChat.resolveWorkspace()}
       onSend={(prompt) => void begin(prompt)}
