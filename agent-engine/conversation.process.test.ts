@@ -357,9 +357,11 @@ describe('history', () => {
     mkdirSync(directory);
     execFileSync('git', ['init', '--quiet'], { cwd: directory });
     for (const name of ['old', 'shared']) writeFileSync(at(name), 'old');
+    // A new file that no call names may be the member's.
+    writeFileSync(at('script'), 'printf someone > during');
     const location = { directory };
     const { id } = await engine.transport.createSession({ location, parentSessionId: null, title: 'Git' });
-    const command = 'for name in old new shared; do echo agent > $name; done';
+    const command = 'sh script; for name in old new shared; do echo agent > $name; done';
     await gateway.control.answer({ steps: [{ call: 'bash', input: { command } }] });
     await gateway.control.answer(...['A1', 'A2', 'A3'].map((text) => ({ steps: [text] })));
     const [first] = await engine.ask(id, 'U1');
@@ -373,8 +375,10 @@ describe('history', () => {
     await engine.client.call('session.promptAsync', { sessionID: id, parts: [{ type: 'text', text: 'U3' }] });
     const files = readdirSync(directory).filter((name) => name !== '.git');
     expect(files.map((name) => [name, readFileSync(at(name), 'utf8')])).toEqual([
+      ['during', 'someone'],
       ['old', 'old'],
       ['own', 'member'],
+      ['script', 'printf someone > during'],
       ['shared', 'member'],
     ]);
     expect(readdirSync(path.join(engine.root, 'home/.local/share/Trash/files'))).toEqual(['new', 'old']);

@@ -70,7 +70,7 @@ export class Engine {
     const snapshots = new WorkTreeSnapshots(path.join(dataFolder, 'snapshots'), git, trashFile);
     const services = {
       sessions,
-      reverts: new Reverts(sessions, snapshots),
+      reverts: new Reverts(sessions, snapshots, store),
       agents: resolveAgents(configuration, dataFolder),
       toolbox: new Toolbox({ outputs, commands: this.#commands, interactions, webSearch }),
       outputs,

@@ -20,15 +20,28 @@ test('a second revert and the way back undo each turn and each revert by itself'
     id: 'chat',
     directory: '/work',
     message: (id: string) => messages.find(({ info }) => info.id === id),
+    find: () => undefined,
     messages: ({ from }: { from: number }) => messages.slice(from),
   } as unknown as Chat;
   const ranges: RestoreRange[] = [];
+  let isFailing = false;
   const snapshots = {
     track: async () => `now ${ranges.length}`,
-    restore: async (_: string, range: RestoreRange) => `restored ${ranges.push(range)}`,
+    async restore(_: string, range: RestoreRange) {
+      if (isFailing) throw new Error('disk full');
+      return `restored ${ranges.push(range)}`;
+    },
   };
-  const reverts = new Reverts(sessions as unknown as Sessions, snapshots as unknown as WorkTreeSnapshots);
+  const store = { messages: () => [] };
+  const reverts = new Reverts(
+    sessions as unknown as Sessions,
+    snapshots as unknown as WorkTreeSnapshots,
+    store,
+  );
   for (const messageID of ['two', 'one']) await reverts.revert(chat, { sessionID: 'chat', messageID });
+  isFailing = true;
+  await expect(reverts.unrevert(chat)).rejects.toThrow('could not be put back');
+  isFailing = false;
   await reverts.unrevert(chat);
   const names = ranges.map(({ steps }) => steps.map(({ before, after }) => `${before} > ${after}`));
   expect(names).toEqual([

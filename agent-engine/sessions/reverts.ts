@@ -1,19 +1,30 @@
 import { EngineRefusal, type EngineInput } from '../../main/contracts/engine/calls.ts';
 import type { EngineMessage, EngineSession } from '../../main/contracts/engine/parts.ts';
-import type { RestoreRange, SnapshotStep } from '../../main/support/snapshots/restore-files.ts';
+import type { SnapshotStep } from '../../main/support/snapshots/restore-files.ts';
+import {
+  bringBackFiles,
+  rewindFiles,
+  rewindSteps,
+  type ChatFiles,
+} from '../../main/support/snapshots/rewind.ts';
 import type { WorkTreeSnapshots } from '../../main/support/snapshots/snapshots.ts';
 import { logFailure } from '../log.ts';
 import type { Chat } from './chat.ts';
 import type { Sessions } from './sessions.ts';
+import type { Store } from './store.ts';
+
+const logRestoring = (error: unknown) => logFailure('restore', error);
 
 /** Takes a chat back to a message, and in a Git work tree its files too. When Git fails, only the chat moves. */
 export class Reverts {
   readonly #sessions: Sessions;
   readonly #snapshots: WorkTreeSnapshots;
+  readonly #store: Pick<Store, 'messages'>;
 
-  constructor(sessions: Sessions, snapshots: WorkTreeSnapshots) {
+  constructor(sessions: Sessions, snapshots: WorkTreeSnapshots, store: Pick<Store, 'messages'>) {
     this.#sessions = sessions;
     this.#snapshots = snapshots;
+    this.#store = store;
   }
 
   async snapshot({ directory }: Chat): Promise<string | undefined> {
@@ -23,50 +34,55 @@ export class Reverts {
     return id ?? undefined;
   }
 
+  /** What this chat, and those that it started, have done to the files since the snapshot. */
+  async step({ id, directory }: Chat, before: string, since: number): Promise<SnapshotStep | undefined> {
+    const messages = this.#sessions
+      .family(id)
+      .flatMap((session) => this.#store.messages(session.id, { from: since }));
+    const calls = messages.flatMap(({ parts }) => parts.filter((part) => part.type === 'tool'));
+    const step = await this.#snapshots
+      .step(directory, before, calls)
+      .catch((error: unknown) => logFailure('snapshot', error));
+    return step ?? undefined;
+  }
+
   async revert(chat: Chat, { messageID, partID }: EngineInput<'session.revert'>): Promise<EngineSession> {
     const message = chat.message(messageID);
     if (partID !== undefined && !message.parts.some(({ id }) => id === partID))
       throw new EngineRefusal('NotFoundError', 'The part does not exist.');
-    const earlier = this.#revertSteps(chat);
-    const steps = [...turnSteps(chat, message), ...earlier];
-    const current = steps.length > 0 ? await this.snapshot(chat) : undefined;
-    // Saved before any file changes, so that a crash cannot take away the way back.
-    const reverted = this.#sessions.update(chat.id, (session) => {
-      const snapshot = session.revert?.snapshot ?? current;
-      session.revert = { messageID, partID, snapshot, ...(earlier.length > 0 && { steps: earlier }) };
-    });
-    const after = current && (await this.#restore(chat, { current, steps }));
-    if (!after) return reverted;
-    return this.#sessions.update(chat.id, ({ revert }) => {
-      if (revert) revert.steps = [...earlier, { before: current, after }];
-    });
+    const { revert } = this.#sessions.get(chat.id);
+    await rewindFiles(
+      this.#filesOf(chat),
+      turnSteps(chat, message),
+      { snapshot: revert?.snapshot, steps: this.#revertSteps(chat) },
+      ({ snapshot, steps }) =>
+        this.#sessions.update(chat.id, (session) => {
+          session.revert = { messageID, partID, snapshot: snapshot ?? undefined, steps: steps && [...steps] };
+        }),
+      logRestoring,
+    );
+    return this.#sessions.get(chat.id);
   }
 
   async unrevert(chat: Chat): Promise<EngineSession> {
-    const steps = this.#revertSteps(chat);
-    const current = steps.length > 0 ? await this.snapshot(chat) : undefined;
-    if (current) await this.#restore(chat, { current, steps });
+    await bringBackFiles(this.#filesOf(chat), this.#revertSteps(chat)).catch((error: unknown) => {
+      logRestoring(error);
+      throw new EngineRefusal('ConflictError', 'The files could not be put back. Try again.');
+    });
     return this.#sessions.update(chat.id, (session) => delete session.revert);
   }
 
-  /** What the reverts that stand did to the files. */
-  #revertSteps(chat: Chat): SnapshotStep[] {
+  #revertSteps(chat: Chat): readonly SnapshotStep[] {
     const { revert } = this.#sessions.get(chat.id);
-    if (!revert?.snapshot) return [];
-    if (revert.steps) return revert.steps;
-    // It was cut short, and may have reached any of the files.
-    const info = chat.find(revert.messageID)?.info;
-    const after = info?.role === 'user' ? info.snapshot : undefined;
-    return after ? [{ before: revert.snapshot, after }] : [];
+    const info = revert && chat.find(revert.messageID)?.info;
+    return revert ? rewindSteps(revert, info?.role === 'user' ? info.snapshot : undefined) : [];
   }
 
-  async #restore({ directory }: Chat, range: RestoreRange): Promise<string | null> {
-    try {
-      return await this.#snapshots.restore(directory, range);
-    } catch (error) {
-      logFailure('restore', error);
-      return null;
-    }
+  #filesOf({ directory }: Chat): ChatFiles {
+    return {
+      track: () => this.#snapshots.track(directory),
+      restore: (range) => this.#snapshots.restore(directory, range),
+    };
   }
 }
 

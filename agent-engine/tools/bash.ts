@@ -81,13 +81,14 @@ async function watch(
 ): Promise<ShellMetadata> {
   const pipes = [running.child.stdout, running.child.stderr];
   const closed = once(running.child, 'close');
+  const startedAt = Date.now();
   let output = '';
   let isCut = false;
   let previewTimer: NodeJS.Timeout | undefined;
-  const preview = (ending?: Omit<ShellMetadata, 'output'>) => {
+  const preview = (ending?: Pick<ShellMetadata, 'exit' | 'outcome'>) => {
     clearTimeout(previewTimer);
     previewTimer = undefined;
-    context.metadata({ metadata: { ...ending, output: output.slice(-MAX_PREVIEW_LENGTH) } });
+    context.metadata({ metadata: { ...ending, startedAt, output: output.slice(-MAX_PREVIEW_LENGTH) } });
   };
   const collect = (text: string) => {
     output += text;
@@ -112,7 +113,7 @@ async function watch(
   for (const pipe of pipes) pipe.off('data', collect).resume();
 
   if (isCut) output = `(Earlier output was dropped.)\n${output}`;
-  if (!inTime) return { output, exit: null, outcome: 'timed_out' };
+  if (!inTime) return { startedAt, output, exit: null, outcome: 'timed_out' };
   const exit = running.child.exitCode;
-  return { output, exit, outcome: exit === null ? 'unknown' : exit === 0 ? 'succeeded' : 'failed' };
+  return { startedAt, output, exit, outcome: exit === null ? 'unknown' : exit === 0 ? 'succeeded' : 'failed' };
 }

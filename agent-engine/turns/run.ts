@@ -169,26 +169,29 @@ export class Run {
   }
 
   async #keepFiles(info: EngineUserMessage): Promise<void> {
-    const snapshot = await this.#turn.reverts.snapshot(this.chat);
+    const snapshot = this.#tracked
+      ? await this.#saveStep(this.#tracked)
+      : await this.#turn.reverts.snapshot(this.chat);
     if (!snapshot) return;
-    if (this.#tracked) this.#saveStep(this.#tracked, snapshot);
     this.#tracked = { prompt: info, before: snapshot };
     // A prompt that runs again still goes back to before its first run.
     if (info.snapshot === undefined) this.chat.saveSnapshots(info.id, { snapshot });
   }
 
-  /** Tells what the turn did to the files from what others do to them afterwards. */
+  /** Tells what the turn did to the files from what others do to them. */
   async #trackEnd(): Promise<void> {
     const tracked = this.#tracked;
     if (!tracked) return;
     const answers = this.chat.messages({ from: tracked.prompt.time.created });
     if (!answers.some(({ parts }) => parts.some(({ type }) => type === 'tool'))) return;
-    const after = await this.#turn.reverts.snapshot(this.chat);
-    if (after) this.#saveStep(tracked, after);
+    await this.#saveStep(tracked);
   }
 
-  #saveStep({ prompt, before }: TrackedPrompt, after: string): void {
-    this.chat.saveSnapshots(prompt.id, { steps: [...(prompt.steps ?? []), { before, after }] });
+  /** Returns the files as they are now. */
+  async #saveStep({ prompt, before }: TrackedPrompt): Promise<string | undefined> {
+    const step = await this.#turn.reverts.step(this.chat, before, prompt.time.created);
+    if (step) this.chat.saveSnapshots(prompt.id, { steps: [...(prompt.steps ?? []), step] });
+    return step?.after;
   }
 
   async #compact(auto: boolean): Promise<void> {

@@ -115,6 +115,8 @@ export class PlanChats {
       scheduler: options.scheduler,
       snapshots: {
         track: async (sessionId) => snapshots.track(await current.ports.workingDirectory(sessionId)),
+        step: async (sessionId, ...since) =>
+          snapshots.step(await current.ports.workingDirectory(sessionId), ...since),
         restore: async (sessionId, range) =>
           snapshots.restore(await current.ports.workingDirectory(sessionId), range),
       },

@@ -215,6 +215,8 @@ export type ShellMetadata = {
   readonly output: string;
   readonly exit: number | null;
   readonly outcome: 'succeeded' | 'failed' | 'timed_out' | 'cancelled' | 'unknown';
+  /** Later than the call's own start by as long as the member thought about its card. */
+  readonly startedAt: number;
 };
 
 export const EngineTodoSchema = z.object({

@@ -31,7 +31,7 @@ export interface TurnEntry {
   /** With `checkpoint`, where the conversation stood once the message was answered. */
   readonly vendorSessionId: string | null;
   readonly checkpoint: string | null;
-  /** The chat's folder before the message was answered. */
+  /** The chat's folder before the message was answered, or with what others have done to it meanwhile. */
   readonly snapshot?: string | null;
   /** The folder once it was answered. Missing where no tool ran, or the end was not seen. */
   readonly endSnapshot?: string | null;
@@ -57,7 +57,7 @@ export interface PlanSessionRecord {
   /** The folder as it was before the first rewind. */
   readonly revertSnapshot: string | null;
   /** What the rewinds that stand did to the folder, oldest first. */
-  readonly revertSteps?: readonly SnapshotStep[];
+  readonly revertSteps?: readonly SnapshotStep[] | undefined;
   /** When set, the next turn continues a copy of that conversation instead. */
   readonly resumeAt: ResumePoint | null;
   /** Exchanges that this copy lacks. */

@@ -88,5 +88,5 @@ async function storePrompt(
   await context.records.update(sessionId, (latest) =>
     withTurn(withoutPrompt(latest), entry, [message, reply]),
   );
-  return { record, prompt, message, reply };
+  return { record, prompt, message, reply, snapshot };
 }

@@ -2,6 +2,7 @@ import type { PlanCliId } from '../../contracts/ipc/plan-providers.ts';
 import { ListenerSet } from '../../contracts/values/listeners.ts';
 import type { TransportEvent } from '../../harness/engine-transport.ts';
 import { systemClock, type Clock } from '../../support/clock.ts';
+import type { SnapshotStep } from '../../support/snapshots/restore-files.ts';
 import type { StoredMessage } from '../records/record.ts';
 import type { PlanLimitStatus } from '../runners/runner.ts';
 import { ChatRecords } from './chat-records.ts';
@@ -51,6 +52,11 @@ export class PlanContext {
   /** Null outside a Git work tree, and when Git fails: the chat then goes on without one. */
   snapshot(sessionId: string): Promise<string | null> {
     return this.options.snapshots.track(sessionId).catch(() => null);
+  }
+
+  /** Null where `snapshot` is. */
+  step(...step: Parameters<PlanTransportOptions['snapshots']['step']>): Promise<SnapshotStep | null> {
+    return this.options.snapshots.step(...step).catch(() => null);
   }
 
   /** The agent's own name for a model of the catalogue. */

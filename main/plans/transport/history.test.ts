@@ -79,10 +79,13 @@ test.for([
 test('rewinds undo the turns that used tools, and a restore undoes the rewinds', async () => {
   let taken = 0;
   const undone: string[][] = [];
+  let isFailing = false;
   const plan = await threeAnswers('claude-code', {
     snapshots: {
       track: async () => `${++taken}`,
+      step: async (_, before) => ({ before, after: `${++taken}` }),
       async restore(_, { steps }) {
+        if (isFailing) throw new Error('disk full');
         undone.push(steps.map(({ before, after }) => `${before}-${after}`));
         return `${++taken}`;
       },
@@ -90,6 +93,10 @@ test('rewinds undo the turns that used tools, and a restore undoes the rewinds',
   });
   await plan.transport.revert(CHAT, 'two');
   await plan.transport.revert(CHAT, 'one');
+  isFailing = true;
+  await expect(plan.transport.unrevert(CHAT)).rejects.toMatchObject({ code: 'conflict' });
+  expect(await plan.transport.revertedMessageId(CHAT)).toBe('one');
+  isFailing = false;
   await plan.transport.unrevert(CHAT);
   expect(undone).toEqual([
     ['2-3', '3-4'],

@@ -1,6 +1,7 @@
 // Rewind, restore and fork: what they do to a chat's record and files, and where its next turn goes on.
 import { OpenCodeHarnessError, OpenCodeTransportError } from '../../contracts/harness/failures.ts';
-import type { RestoreRange, SnapshotStep } from '../../support/snapshots/restore-files.ts';
+import type { SnapshotStep } from '../../support/snapshots/restore-files.ts';
+import { bringBackFiles, rewindFiles, rewindSteps, type ChatFiles } from '../../support/snapshots/rewind.ts';
 import {
   emptyRecord,
   type PlanSessionRecord,
@@ -22,28 +23,29 @@ export async function revert(context: PlanContext, sessionId: string, messageId:
   if (!record || !turn || (turn.steered && !turn.before && record.cli !== 'codex')) {
     throw new OpenCodeHarnessError('plan_unsupported');
   }
-  const earlier = revertSteps(record);
-  const steps = [...turnSteps(record, turn), ...earlier];
-  const current = steps.length > 0 ? await context.snapshot(sessionId) : null;
-  // Saved before any file changes, so that a crash or a full disk cannot take away the way back.
-  await context.records.update(sessionId, (stored) => ({
-    ...stored,
-    revertedMessageId: messageId,
-    revertSnapshot: stored.revertSnapshot ?? current,
-  }));
-  const after = current && (await restoreFolder(context, sessionId, { current, steps }));
-  if (!after) return;
-  await context.records.update(sessionId, (stored) => ({
-    ...stored,
-    revertSteps: [...earlier, { before: current, after }],
-  }));
+  await rewindFiles(
+    filesOf(context, sessionId),
+    turnSteps(record, turn),
+    { snapshot: record.revertSnapshot, steps: revertSteps(record) },
+    ({ snapshot = null, steps }) =>
+      context.records.update(sessionId, (stored) => ({
+        ...stored,
+        revertedMessageId: messageId,
+        revertSnapshot: snapshot,
+        revertSteps: steps,
+      })),
+    context.options.onUsageError,
+  );
 }
 
 export async function unrevert(context: PlanContext, sessionId: string): Promise<void> {
   const record = await context.records.get(sessionId);
-  const steps = record ? revertSteps(record) : [];
-  const current = steps.length > 0 ? await context.snapshot(sessionId) : null;
-  if (current) await restoreFolder(context, sessionId, { current, steps });
+  await bringBackFiles(filesOf(context, sessionId), record ? revertSteps(record) : []).catch(
+    (error: unknown) => {
+      context.options.onUsageError(error);
+      throw new OpenCodeHarnessError('conflict');
+    },
+  );
   await context.records.update(sessionId, (stored) => ({ ...stored, ...NOT_REVERTED }));
 }
 
@@ -54,20 +56,17 @@ function turnSteps({ turns }: PlanSessionRecord, first: TurnEntry): SnapshotStep
     .flatMap(({ snapshot: before, endSnapshot: after }) => (before && after ? [{ before, after }] : []));
 }
 
-/** What the rewinds that stand did to the folder. */
 function revertSteps(record: PlanSessionRecord): readonly SnapshotStep[] {
-  const { revertSnapshot: before, revertSteps: steps, revertedMessageId, turns } = record;
-  if (steps || !before) return steps ?? [];
-  // A rewind was cut short, and may have reached any of the files.
-  const after = turns.find(({ messageId }) => messageId === revertedMessageId)?.snapshot;
-  return after ? [{ before, after }] : [];
+  const { revertSnapshot: snapshot, revertSteps: steps, revertedMessageId, turns } = record;
+  const target = turns.find(({ messageId }) => messageId === revertedMessageId)?.snapshot;
+  return rewindSteps({ snapshot, steps }, target);
 }
 
-function restoreFolder({ options }: PlanContext, sessionId: string, range: RestoreRange) {
-  return options.snapshots.restore(sessionId, range).catch((error: unknown) => {
-    options.onUsageError(error);
-    return null;
-  });
+function filesOf({ options: { snapshots } }: PlanContext, sessionId: string): ChatFiles {
+  return {
+    track: () => snapshots.track(sessionId),
+    restore: (range) => snapshots.restore(sessionId, range),
+  };
 }
 
 /** Drops the hidden messages for good. Returns the record that the next turn starts from. */

@@ -1,9 +1,10 @@
 import type { PlanUsageEvent } from '../../contracts/agents/plan-usage.ts';
+import type { EngineToolPart } from '../../contracts/engine/parts.ts';
 import type { PlanCliId } from '../../contracts/ipc/plan-providers.ts';
 import type { Source } from '../../contracts/values/listeners.ts';
 import type { Clock } from '../../support/clock.ts';
 import type { Scheduler } from '../../support/deadline.ts';
-import type { RestoreRange } from '../../support/snapshots/restore-files.ts';
+import type { RestoreRange, SnapshotStep } from '../../support/snapshots/restore-files.ts';
 import type { PlanSessionStore } from '../records/store.ts';
 import type { PlanMediaConversion } from '../runners/attachments.ts';
 import type {
@@ -50,6 +51,8 @@ export interface PlanTransportOptions {
   readonly runners: Readonly<Record<PlanCliId, PlanTurnRunner>>;
   readonly snapshots: {
     track(sessionId: string): Promise<string | null>;
+    /** What the calls have done since the snapshot `before`. */
+    step(sessionId: string, before: string, calls: readonly EngineToolPart[]): Promise<SnapshotStep | null>;
     /** Returns a snapshot of the outcome. */
     restore(sessionId: string, range: RestoreRange): Promise<string | null>;
   };

@@ -1,3 +1,4 @@
+import type { EngineToolPart } from '../../contracts/engine/parts.ts';
 import { cutWhole } from '../../contracts/values/text.ts';
 import {
   emptyRecord,
@@ -40,12 +41,17 @@ interface Delegation extends PlanSubagentInfo {
 export class SubagentChat implements PlanSubagentSink {
   readonly #context: PlanContext;
   readonly #calls = new Map<string, ToolCallPlace>();
+  readonly #tools = new Map<string, EngineToolPart>();
   /** The child's reply after all reports so far; null once it has ended or could not be made. Never rejects. */
   #reply: Promise<StoredMessage | null>;
 
   constructor(context: PlanContext, delegation: Delegation) {
     this.#context = context;
     this.#reply = this.#create(delegation).catch(() => null);
+  }
+
+  get tools(): readonly EngineToolPart[] {
+    return [...this.#tools.values()];
   }
 
   text(blockId: string, text: string): void {
@@ -62,7 +68,9 @@ export class SubagentChat implements PlanSubagentSink {
     this.#add((reply, now) => {
       const place = this.#calls.get(update.callId) ?? newToolCallPlace(reply, now);
       this.#calls.set(update.callId, place);
-      return rawToolPart(place, update, now);
+      const part = rawToolPart(place, update, now);
+      this.#tools.set(update.callId, part.raw);
+      return part;
     });
   }
 

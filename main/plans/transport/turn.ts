@@ -33,6 +33,8 @@ export interface AdmittedPrompt {
   readonly prompt: TransportPrompt;
   readonly message: StoredMessage;
   readonly reply: StoredMessage;
+  /** The chat's folder before the message was answered. */
+  readonly snapshot: string | null;
 }
 
 /** One turn, from its admission to its last record write. */
@@ -50,7 +52,8 @@ export class PlanTurn implements RunningTurn {
     { readonly message: StoredMessage; readonly accept: () => Promise<void> }
   >();
   readonly #subagents: SubagentChat[] = [];
-  readonly #snapshots: Promise<void>[] = [];
+  /** The folder as the agent found it at the message that it answers now. Never rejects. */
+  #found: Promise<string | null>;
   #prepared: PreparedTurn | undefined;
   #answeringId: string;
   #vendorSessionId: string | null;
@@ -60,7 +63,7 @@ export class PlanTurn implements RunningTurn {
 
   constructor(
     context: PlanContext,
-    { record, prompt, message, reply }: AdmittedPrompt,
+    { record, prompt, message, reply, snapshot }: AdmittedPrompt,
     abort: AbortController,
   ) {
     this.#context = context;
@@ -69,6 +72,7 @@ export class PlanTurn implements RunningTurn {
     this.#abort = abort;
     this.#replies = new TurnReplies(context, reply);
     this.#answeringId = message.id;
+    this.#found = Promise.resolve(snapshot);
     this.#vendorSessionId = record.resumeAt?.vendorSessionId ?? record.vendorSessionId;
     this.#model = context.upstreamModel(prompt.model.modelId);
   }
@@ -93,10 +97,7 @@ export class PlanTurn implements RunningTurn {
     watch.stop();
     this.#over.abort();
     await this.#prepared?.release().catch(() => undefined);
-    await Promise.all([
-      ...this.#subagents.map((subagent) => subagent.close(isStopped ? 'cancelled' : 'failed')),
-      ...this.#snapshots,
-    ]);
+    await Promise.all(this.#subagents.map((subagent) => subagent.close(isStopped ? 'cancelled' : 'failed')));
     const { result, replies } = await this.#save({
       ...reported,
       status,
@@ -292,34 +293,45 @@ export class PlanTurn implements RunningTurn {
     context.emitMessage(ended);
     context.emitMessage(reply);
     this.#prepared?.beginTurn(reply.id);
-    this.#snapshots.push(this.#saveSnapshot(answeredId, messageId));
+    this.#found = this.#found.then((before) => this.#passSnapshot(before, answeredId, messageId));
   }
 
-  async #saveSnapshot(answeredId: string, messageId: string): Promise<void> {
+  /** Ends the step of one message where that of the next one begins. */
+  async #passSnapshot(before: string | null, answeredId: string, messageId: string): Promise<string | null> {
+    const context = this.#context;
     const { sessionId } = this.#record;
-    const snapshot = await this.#context.snapshot(sessionId);
-    if (snapshot === null) return;
-    await this.#context.records.quietUpdate(sessionId, (record) =>
-      withTurnFields(withTurnFields(record, answeredId, { endSnapshot: snapshot }), messageId, { snapshot }),
+    const step = await this.#step(before);
+    const snapshot = step ? step.endSnapshot : await context.snapshot(sessionId);
+    if (snapshot === null) return null;
+    await context.records.quietUpdate(sessionId, (record) =>
+      withTurnFields(withTurnFields(record, answeredId, { ...step }), messageId, { snapshot }),
     );
+    return snapshot;
   }
 
-  /** Tells what the turn did to the folder from what others do to it afterwards. */
-  async #endSnapshot(): Promise<string | null> {
-    const hasActed = this.#replies.all.some(({ parts }) => parts.some(({ type }) => type === 'raw-tool'));
-    return hasActed ? this.#context.snapshot(this.#record.sessionId) : null;
+  /** Tells what the agent did to the folder from what others do to it. */
+  async #step(before: string | null) {
+    const calls = [
+      ...this.#replies.all.flatMap(({ parts }) =>
+        parts.flatMap((part) => (part.type === 'raw-tool' ? [part.raw] : [])),
+      ),
+      ...this.#subagents.flatMap(({ tools }) => tools),
+    ];
+    if (before === null || calls.length === 0) return null;
+    const step = await this.#context.step(this.#record.sessionId, before, calls);
+    return step && { snapshot: step.before, endSnapshot: step.after };
   }
 
   async #save(result: PlanTurnResult) {
     const { vendorSessionId, contextWindow, costTotal } = result;
     const replies = this.#finalReplies(result);
-    const endSnapshot = await this.#endSnapshot();
+    const step = await this.#step(await this.#found);
     try {
       await this.#context.records.update(this.#record.sessionId, (record) => ({
         ...withTurnFields(withMessages(record, replies), this.#answeringId, {
           vendorSessionId,
           checkpoint: this.#checkpoint,
-          endSnapshot,
+          ...step,
         }),
         vendorSessionId: vendorSessionId ?? record.vendorSessionId,
         contextWindow: contextWindow ?? record.contextWindow,

@@ -5,7 +5,7 @@ import { isInside } from '../contained-path.ts';
 import { ignoreTaken } from '../new-file.ts';
 import { removeTree } from '../remove-tree.ts';
 
-const ABSENT = '000000';
+export const ABSENT = '000000';
 export const INNER_REPOSITORY = '160000';
 
 export interface SnapshotRepository {
@@ -91,7 +91,8 @@ async function planChanges(repository: SnapshotRepository, { current, steps }: R
   );
 }
 
-async function differences({ run }: SnapshotRepository, from: string, to: string) {
+/** By name: what each file that differs is in the one tree, and what in the other. */
+export async function differences({ run }: SnapshotRepository, from: string, to: string) {
   const found = new Map<string, readonly [Entry, Entry]>();
   if (from === to) return found;
   const fields = splitAtZero(await run(['diff-tree', '-r', '-z', '--no-renames', from, to]));
@@ -105,18 +106,31 @@ async function differences({ run }: SnapshotRepository, from: string, to: string
   return found;
 }
 
+export async function setEntries(
+  { run }: SnapshotRepository,
+  entries: readonly (Entry & { readonly name: string })[],
+): Promise<void> {
+  // Removals first, for a file may stand where a folder comes back.
+  const ordered = entries.toSorted((one, other) => +(other.mode === ABSENT) - +(one.mode === ABSENT));
+  const lines = ordered.map(({ name, mode, object }) => `${mode} ${object}\t${name}`);
+  await run(['update-index', '-z', '--index-info'], joinWithZero(lines));
+}
+
 /** A file that cannot be removed or written stays as it is, and the others go on. */
 async function apply(
-  { run, workTree, staging }: SnapshotRepository,
+  repository: SnapshotRepository,
   changes: readonly Change[],
   moveToTrash: MoveToTrash,
 ): Promise<void> {
+  const { run, workTree, staging } = repository;
   const writes = changes.filter(({ target }) => target.mode !== ABSENT);
   await removeTree(staging);
   try {
     if (writes.length > 0) {
-      const entries = writes.map(({ name, target }) => `${target.mode} ${target.object}\t${name}`);
-      await run(['update-index', '-z', '--index-info'], joinWithZero(entries));
+      await setEntries(
+        repository,
+        writes.map(({ name, target }) => ({ name, ...target })),
+      );
       const names = joinWithZero(writes.map(({ name }) => name));
       await run(['checkout-index', '-z', '--stdin', `--prefix=${staging}/`], names);
     }
@@ -135,7 +149,7 @@ async function apply(
   }
 }
 
-function placeOf(folder: string, name: string): Buffer {
+export function placeOf(folder: string, name: string): Buffer {
   return Buffer.concat([Buffer.from(folder + path.sep), Buffer.from(name, 'latin1')]);
 }
 

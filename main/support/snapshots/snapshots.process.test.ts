@@ -141,6 +141,38 @@ test('undoes what the steps did, and keeps what somebody else made or changed me
   expect(filesIn(folder)).toMatchObject({ agent: '- later\n', both: '- 2\n' });
 });
 
+test.for([
+  [
+    'a command also changes files that it does not name, but a new one may be the member’s',
+    ['bash', { command: "printf 1 > 'made.txt'\nnode build.js" }, 0],
+    { old: '- 0\n', gone: '- 0\n', 'made.txt': undefined, theirs: '- 1\n' },
+  ],
+  [
+    'a file tool changes the file that it names',
+    ['write', { filePath: '/work/made.txt' }, 0],
+    { old: '- 1\n', gone: undefined, 'made.txt': undefined, theirs: '- 1\n' },
+  ],
+  [
+    'nobody knows when a file went',
+    ['bash', { command: 'touch made.txt' }, 60_000],
+    { old: '- 1\n', gone: '- 0\n', 'made.txt': '- 1\n', theirs: '- 1\n' },
+  ],
+] as const)('a step holds only what the calls did: %s', async ([, [tool, input, age], expected]) => {
+  const { folder, sh, snapshots, track } = setUp();
+  sh('git init -q; echo 0 | tee old gone');
+  const before = await track();
+  const start = Date.now() - age;
+  sh('rm gone; echo 1 | tee old made.txt theirs');
+  const time = { start, end: Date.now() - age };
+  const state = { status: 'completed', input, title: '', output: '', metadata: {}, time } as const;
+  const ids = { id: 'prt', sessionID: 'ses', messageID: 'msg', callID: 'call' };
+  const step = (await snapshots.step(folder, before, [{ ...ids, type: 'tool', tool, state }]))!;
+  expect(step.after).toBe(await track());
+  await snapshots.restore(folder, { current: step.after, steps: [step] });
+  const { old, gone, theirs, 'made.txt': made } = filesIn(folder);
+  expect({ old, gone, theirs, 'made.txt': made }).toEqual(expected);
+});
+
 test('without a Trash every file stays', async () => {
   const { base, folder, sh, snapshots, track } = setUp();
   writeFileSync(path.join(base, 'trash'), 'no folder');

@@ -1,12 +1,14 @@
 import { existsSync } from 'node:fs';
 import { copyFile, lstat, readFile, realpath, rm } from 'node:fs/promises';
 import path from 'node:path';
+import type { EngineToolPart } from '../../contracts/engine/parts.ts';
 import { isWithin } from '../contained-path.ts';
 import { sha256 } from '../digest.ts';
 import { ignoreMissing } from '../missing-file.ts';
 import { ensurePrivateFolder, replacePrivateFile } from '../private-file.ts';
 import { KeyedQueue } from '../serial-queue.ts';
 import { GitError, type GitRunner } from './git.ts';
+import { ownStep } from './own-changes.ts';
 import {
   INNER_REPOSITORY,
   joinWithZero,
@@ -15,6 +17,7 @@ import {
   type MoveToTrash,
   type RestoreRange,
   type SnapshotRepository,
+  type SnapshotStep,
 } from './restore-files.ts';
 
 /** Passed with every command, so that a set-up that was cut short cannot leave one out. */
@@ -79,6 +82,14 @@ export class WorkTreeSnapshots {
   /** Returns the id of a tree that holds the whole work tree around the folder; null outside one. */
   track(folder: string): Promise<string | null> {
     return this.#sequence(folder, takeSnapshot);
+  }
+
+  /** What the tool calls have done since the snapshot `before`. */
+  step(folder: string, before: string, calls: readonly EngineToolPart[]): Promise<SnapshotStep | null> {
+    return this.#sequence(folder, async (repository) => {
+      const after = await takeSnapshot(repository);
+      return after === null ? null : ownStep(repository, { before, after }, calls);
+    });
   }
 
   /** Undoes what happened in the steps, where nobody has changed it since. Returns a snapshot of the outcome. */

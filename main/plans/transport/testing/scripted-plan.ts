@@ -63,7 +63,7 @@ export class ScriptedPlan {
         delete: async (sessionId) => void this.records.delete(sessionId),
       },
       runners: { 'claude-code': this.runner, codex: this.runner },
-      snapshots: { track: async () => null, restore: async () => null },
+      snapshots: { track: async () => null, step: async () => null, restore: async () => null },
       prepareCall,
       prepareTurn: async () => ({
         ...(await prepareCall()),
