@@ -166,6 +166,18 @@ describe('a command', () => {
     ['git status\nrm x', 'shell'],
     ['env python3 x', 'shell'],
     ["git commit -m 'a; b'", 'git'],
+    ['git -C sub --no-pager clean -fdx', 'git'],
+    ["git -c alias.x='!shred a' x", 'shell'],
+    ['git x', 'shell'],
+    ['git rebase --exec "rm a"', 'shell'],
+    ['find . -name a -delete', 'find'],
+    ["find . -execdir sh -c 'shred a' ';'", 'shell'],
+    ['command rm -f a', 'rm'],
+    ['nohup nice -n 5 timeout 1.5m /bin/rm a', 'rm'],
+    ['busybox rm a', 'rm'],
+    ['timeout -s KILL 5 rm a', 'shell'],
+    ['time env rm a', 'shell'],
+    ['watch rm a', 'shell'],
   ])('%j is remembered as %s', (command, remembered) => {
     expect(commandPermission(command, false)).toBe(remembered);
   });
@@ -175,6 +187,7 @@ describe('a command', () => {
     ['FOO=1 cat a | python3 -;', ['cat', 'python']],
     ["cat <<'EOF' | python3\nrm x\nEOF", ['cat', 'python']],
     ["ls # '\nrm x #'", ['ls', 'rm']],
+    ['ls | xargs -0 shred', ['ls', 'shred']],
     ['if ls; then rm x; fi', null],
     ['ls > a; ls', null],
     ['ls & rm x', null],

@@ -1,9 +1,8 @@
 import { IS_WINDOWS } from '../critical-paths.ts';
-import { SHELL_CONSUMERS } from './policy-input.ts';
+import { startedCommand } from './starters.ts';
 import { ASSIGNMENT, operatorAt, programName, wordAt } from './words.ts';
 
 const ANY_COMMAND = 'shell';
-const RUNS_ANYTHING: ReadonlySet<string> = new Set([...SHELL_CONSUMERS, 'env', 'exec', 'source']);
 /** They stand where a program does, and what follows them is the command. */
 const KEYWORDS: ReadonlySet<string> = new Set(
   'if then elif else fi while until for do done case esac select function coproc'.split(' '),
@@ -26,9 +25,13 @@ export function joinedPermissions(command: string, windows = IS_WINDOWS): string
 }
 
 function classOf(words: readonly string[] = [], windows: boolean): string {
-  const program = programName(words.find((word) => !ASSIGNMENT.test(word)) ?? '');
+  const start = words.findIndex((word) => !ASSIGNMENT.test(word));
+  const program = programName(words[start] ?? '');
   const isPlain = /^[a-z\d][a-z\d._+-]{0,119}$/.test(program) && !KEYWORDS.has(program);
-  if (!isPlain || RUNS_ANYTHING.has(program)) return ANY_COMMAND;
+  const started = isPlain ? startedCommand(program, words.slice(start + 1)) : null;
+  if (started === null) return ANY_COMMAND;
+  // A grant for a program that runs another one would cover whatever that is.
+  if (started.length > 0) return classOf(started, windows);
   const isPython = /^(?:python(?:\d+(?:\.\d+)*)?|pypy\d*)$/.test(program) || (windows && program === 'py');
   return isPython ? 'python' : program;
 }

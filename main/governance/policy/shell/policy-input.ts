@@ -1,20 +1,13 @@
+import { FIND_ACTION, LAUNCHERS, POSIX_SHELLS, SHELL_CONSUMERS } from './starters.ts';
 import { ASSIGNMENT, operatorAt, programName, wordAt, type ScannedWord } from './words.ts';
 
 const MAX_NESTING = 4;
 
-const POSIX_SHELLS = ['sh', 'bash', 'zsh', 'dash', 'fish'];
-export const SHELL_CONSUMERS: ReadonlySet<string> = new Set([
-  ...POSIX_SHELLS,
-  'cmd',
-  'powershell',
-  'pwsh',
-  'eval',
-]);
-
 /** What follows one of these programs or keywords is a command of its own. */
-const LAUNCHERS: ReadonlySet<string> = new Set(
-  'env command exec nohup time xargs timeout nice if then elif else while until do ! {'.split(' '),
-);
+const COMMAND_STARTS: ReadonlySet<string> = new Set([
+  ...LAUNCHERS,
+  ...'env exec if then elif else while until do ! {'.split(' '),
+]);
 const LAUNCHER_SETTING = /^(?:-|\d|\{\}$)/;
 
 const VARIABLE = /\$(?:(\w+)|\{(\w+)\})/g;
@@ -135,15 +128,14 @@ class CommandReader {
   #readCommandWord(word: ScannedWord): void {
     const command = this.#command;
     const name = programName(word.value);
-    if (command.program === 'find' && /^-(?:exec|execdir|ok)$/.test(command.previous))
-      command.expectsProgram = true;
+    if (command.program === 'find' && FIND_ACTION.test(command.previous)) command.expectsProgram = true;
     const isSetting = ASSIGNMENT.test(word.value) || (command.launched && LAUNCHER_SETTING.test(word.value));
     const executable = command.expectsProgram && !isSetting;
     if (SHELL_CONSUMERS.has(name) && (executable || command.launched)) this.#feedsShell = true;
 
     if (executable) {
       command.program = name;
-      command.expectsProgram = LAUNCHERS.has(name);
+      command.expectsProgram = COMMAND_STARTS.has(name);
       command.launched ||= command.expectsProgram;
       this.#addWord(word, { executable });
       this.#source.push(word.dynamic ? `${word.raw} ${this.#substituted(word.value)}` : word.value);
