@@ -11,6 +11,11 @@ export function cutWhole(text: string, limit: number): string {
   return text.slice(0, last >= 0xd800 && last <= 0xdbff ? limit - 1 : limit);
 }
 
+/** Writes direction marks out: they would make code or a command read differently from what runs. */
+export function revealBidi(code: string): string {
+  return code.replaceAll(/\p{Bidi_Control}/gu, (mark) => `\\u{${mark.charCodeAt(0).toString(16)}}`);
+}
+
 /** The number of UTF-8 bytes of a text. A lone surrogate counts three, as the encoder writes it. */
 export function utf8Size(text: string): number {
   let size = text.length;

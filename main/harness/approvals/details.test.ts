@@ -82,6 +82,7 @@ test.each([
     'curl -H "Authorization: [credential redacted]" x; rm x',
   ],
   ['echo basic\nreboot', 'echo basic\nreboot'],
+  ['rm \u202Etxt.a #\u200F b', String.raw`rm \u{202e}txt.a #\u{200f} b`],
   [
     'echo -----BEGIN PRIVATE KEY-----\nreboot\necho -----END PRIVATE KEY-----',
     'echo [credential redacted]\nreboot\necho -----END PRIVATE KEY-----',

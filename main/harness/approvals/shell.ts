@@ -6,7 +6,7 @@ import {
   type ApprovalShellEntry,
 } from '../../contracts/agents/approval-card.ts';
 import { redactCredentialLikeValues } from '../../contracts/safety/credentials.ts';
-import { cutWhole } from '../../contracts/values/text.ts';
+import { cutWhole, revealBidi } from '../../contracts/values/text.ts';
 import { basename } from '../projection/display-text.ts';
 import { filledText, listOf, recordOf, recordsOf } from '../projection/fields.ts';
 import { operationFromTokens, type Operand, type ShellOperation } from './shell-operations.ts';
@@ -68,7 +68,7 @@ function shellEntry({ value, label, name }: Operand, text: CardText): ApprovalSh
   const format = label === 'url' ? 'url' : name !== undefined || /[\\/]/.test(value) ? 'path' : 'text';
   return {
     label,
-    name: (format === 'path' && safeLabel(name ?? basename(value), 160)) || null,
+    name: (format === 'path' && safeLabel(revealBidi(name ?? basename(value)), 160)) || null,
     value: (format === 'url' ? text.address(value) : text.label(value)) || '[redacted]',
     format,
   };

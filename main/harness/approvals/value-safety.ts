@@ -5,7 +5,7 @@ import {
   redactCredentialLikeValues,
 } from '../../contracts/safety/credentials.ts';
 import { redactBasicCredentials } from '../../contracts/safety/public-text.ts';
-import { cutWhole } from '../../contracts/values/text.ts';
+import { cutWhole, revealBidi } from '../../contracts/values/text.ts';
 import { isDestructive, shellPolicyInput } from '../../governance/policy.ts';
 
 export const MAX_CARD_TEXT = 1024;
@@ -52,14 +52,18 @@ function redactKeys(text: string): string {
 /**
  * How to redact a command or script and the parts of it. Where it destroys something or uses its own secret,
  * a word that is merely named like one may be what it acts on, so only the form of a key is hidden.
+ * Direction marks are written out.
  */
 export function scriptRedaction(script: string): Redact {
   if (!SECRET_VARIABLE.test(script) && !isDestructive(shellPolicyInput(script))) {
-    return (text) => redactApprovalText(text, SHELL_ASSIGNMENT);
+    return (text) => redactApprovalText(revealBidi(text), SHELL_ASSIGNMENT);
   }
   return (text) =>
     redactKeys(
-      text.replace(BEARER_OUTSIDE_HEADER, (match, word: string) => word + visibleSpace(match.slice(-1))),
+      revealBidi(text).replace(
+        BEARER_OUTSIDE_HEADER,
+        (match, word: string) => word + visibleSpace(match.slice(-1)),
+      ),
     );
 }
 

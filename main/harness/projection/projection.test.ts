@@ -88,6 +88,7 @@ test('long shell output keeps its end', () => {
 test.each([
   ['rm ~/old.txt', 'gone', '$ rm ~/old.txt\ngone'],
   ['cat /home/ann/a', '', '$ cat /home/ann/a'],
+  ['ls \u202Eb', 'a\u2066', String.raw`$ ls \u{202e}b` + '\n' + String.raw`a\u{2066}`],
   ['API_KEY=abc ./send', '', '$ API_KEY=[credential redacted] ./send'],
   ['ls', 'a'.repeat(20_000), `$ ls\n[Earlier output omitted]\n${'a'.repeat(15_965)}`],
 ])('the terminal of %j begins with the command', (command, output, shown) => {

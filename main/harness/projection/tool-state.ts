@@ -12,6 +12,7 @@ import { MAX_TOOL_ATTACHMENTS } from '../../contracts/harness/messages.ts';
 import { PATH_REDACTION, publicSummary } from '../../contracts/safety/public-text.ts';
 import { parseJson } from '../../contracts/values/json.ts';
 import type { PlainRecord } from '../../contracts/values/records.ts';
+import { revealBidi } from '../../contracts/values/text.ts';
 import { CardText, scriptRedaction } from '../approvals/value-safety.ts';
 import { projectCards } from './cards.ts';
 import { defined, listOf, recordOf, textOf } from './fields.ts';
@@ -139,7 +140,7 @@ function terminalText(command: string, output: string): string {
 }
 
 function shellOutput(text: string, maximum = MAX_SHELL_OUTPUT): string {
-  const clean = publicSummary(text.replace(TERMINAL_CONTROL, ''), Infinity) ?? '';
+  const clean = publicSummary(revealBidi(text.replace(TERMINAL_CONTROL, '')), Infinity) ?? '';
   return clean.length <= maximum ? clean : OMISSION + clean.slice(OMISSION.length + SPARE - maximum);
 }
 
