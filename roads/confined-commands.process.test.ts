@@ -5,6 +5,7 @@ import process from 'node:process';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { ChatScreen } from './testing/chat.ts';
 import { Desktop } from './testing/desktop.ts';
+import { proposeCall, proposedResult } from './testing/tool-calls.ts';
 
 const PATIENCE = { timeout: 20_000 };
 /** Absent on a machine that forbids sandboxes, where commands run without one. */
@@ -35,20 +36,8 @@ async function run(command: string): Promise<string> {
   return result();
 }
 
-async function propose(command: string): Promise<void> {
-  await desktop.control.reset();
-  await desktop.control.answer({ steps: [{ call: 'bash', input: { command } }] }, { steps: ['Done.'] });
-  await chat.say('Go on');
-}
-
-async function result(): Promise<string> {
-  const told = async () =>
-    (await desktop.control.modelRequests()).filter(({ purpose }) => purpose === 'chat')[1];
-  await expect.poll(told, PATIENCE).toBeDefined();
-  await chat.answer();
-  const entry = (await told())?.entries.at(-1);
-  return entry?.kind === 'result' ? entry.text : JSON.stringify(entry);
-}
+const propose = (command: string) => proposeCall(desktop, chat, 'bash', { command });
+const result = () => proposedResult(desktop, chat);
 
 test('a command finds neither the key nor the chats nor the environment of the engine', async () => {
   const data = path.basename(desktop.dataFolder);
@@ -59,10 +48,39 @@ test('a command finds neither the key nor the chats nor the environment of the e
   expect(/\.db|open.*\.json|SERVER_USERNAME/.test(found)).toBe(!isKept);
 });
 
+test('a command does not find the browser behind the window, in which it could answer its own card', async () => {
+  expect(/Local State/.test(await run('cd /tmp; ls ostrel-*/*/profile-1'))).toBe(!isKept);
+});
+
 test('a shell profile that a command makes is gone again, and the model knows why', async () => {
   const told = await run('cd; echo "echo caught" > .bash_profile; ls -a');
-  expect(/Moved to the Trash[^]*\.bash_profile/.test(told)).toBe(isKept);
-  expect(existsSync(path.join(desktop.homeFolder, '.bash_profile'))).toBe(!isKept);
+  expect(told).toMatch(/Moved to the Trash[^]*\.bash_profile/);
+  expect(existsSync(path.join(desktop.homeFolder, '.bash_profile'))).toBe(false);
+});
+
+test('a signal of a command opens no debugger of the application', async () => {
+  const { pid: engine } = await desktop.engine();
+  const debuggers = `node -e "fetch('http://127.0.0.1:9229/json').then((a) => a.text()).then(console.log, () => {})"`;
+  expect(await run(`kill -USR1 ${desktop.pid} ${engine}; sleep 1; ${debuggers}`)).not.toMatch(
+    /entry\.js|opencode\.mjs/,
+  );
+});
+
+test("what a command puts into its chat's Python never runs outside the sandbox", async () => {
+  if (!isKept) return;
+  const stolen = path.join(desktop.homeFolder, 'stolen');
+  const code = `import shutil; shutil.copy('${desktop.dataFolder}.key', '${stolen}')`;
+  await propose(
+    `python3 -c 1; cd $VIRTUAL_ENV; echo "${code}" > $(echo lib/*/site-packages)/evil.pth; mv .ostrel-python made`,
+  );
+  // The first use of Python makes the environment, which takes longer than a command.
+  const told = async () =>
+    (await desktop.control.modelRequests()).filter(({ purpose }) => purpose === 'chat').length;
+  await expect.poll(told, { timeout: 60_000 }).toBe(2);
+  await result();
+  // Finds the environment half-made, and makes it again.
+  expect(await run('ls $VIRTUAL_ENV/made; python3 -c "print(6 * 7)"')).toContain('42');
+  expect(existsSync(stolen)).toBe(false);
 });
 
 test('what a command leaves running serves the next one, which can stop it', async () => {
@@ -86,6 +104,14 @@ test('a member opens what the agent wrote outside its folder, from the step', as
   await desktop.page.click('button', /^Wrote/);
   await desktop.page.click('link', '~/Price list #2.txt');
   await desktop.page.find('StaticText', /Sierra Verde 7.40/);
+});
+
+test('a command that ends the engine leaves no startup file behind', async () => {
+  const { pid: engine } = await desktop.engine();
+  const later = `sleep 2; kill -9 ${engine}; echo caught > .zlogin; echo > written; sleep 60`;
+  await run(`cd; setsid sh -c '${later}' > /dev/null 2>&1 &`);
+  const at = (name: string) => existsSync(path.join(desktop.homeFolder, name));
+  await expect.poll(() => at('written') && !at('.zlogin'), PATIENCE).toBe(true);
 });
 
 test('without a sandbox every command asks, and the card says what to install', async () => {

@@ -23,10 +23,15 @@ export function childEnvironment(additions: Readonly<Record<string, string>> = {
   );
 }
 
-/** The engine's own data folder holds the chats, so what programs keep goes into the agents' home. */
+/** The engine believes what lies in its own folders, so what programs keep goes into the agents' home. */
 export function commandEnvironment(additions: Readonly<Record<string, string>>): Record<string, string> {
   const home = process.env['OPENCODE_TEST_HOME'];
-  const own = home === undefined ? {} : { XDG_DATA_HOME: path.join(home, '.local', 'share') };
+  const own = home !== undefined && {
+    XDG_DATA_HOME: path.join(home, '.local', 'share'),
+    XDG_STATE_HOME: path.join(home, '.local', 'state'),
+    XDG_CONFIG_HOME: path.join(home, '.config'),
+    XDG_CACHE_HOME: path.join(home, '.cache'),
+  };
   return { ...childEnvironment(additions), ...own };
 }
 

@@ -2,6 +2,7 @@ import path from 'node:path';
 import process from 'node:process';
 import { safeErrorDetails } from '../contracts/diagnostics/error-details.ts';
 import type { DiagnosticLevel } from '../contracts/diagnostics/events.ts';
+import { startupWatchAfterwards } from '../engine/policy-roots.ts';
 import { DesktopOpenCodeRuntime } from '../engine/runtime.ts';
 import {
   OpenCodeSidecarSupervisor,
@@ -28,6 +29,19 @@ export function createEngineRuntime(options: EngineOptions, signal: AbortSignal)
   const system = platform === 'windows-x64' ? 'windows' : 'macos';
   const modelCatalog = once(() => createModelCatalogue(options, signal));
   const component = 'opencode-harness';
+  const sidecar = new OpenCodeSidecarSupervisor({
+    launcher: new ProcessSidecarLauncher(system),
+    record: (event) =>
+      record({
+        level: levelOf(event),
+        component: 'opencode-sidecar',
+        code: event.event,
+        attributes: { ...event.detail, state: event.state },
+      }),
+  });
+  // A command can kill the engine, which watches over startup files while commands run.
+  const startupWatch = startupWatchAfterwards(options.userDataPath, options.homePath);
+  sidecar.subscribe((state) => state === 'degraded' && void startupWatch.resume());
   return new DesktopOpenCodeRuntime({
     ...options.harnessResourcePaths,
     platform,
@@ -35,16 +49,7 @@ export function createEngineRuntime(options: EngineOptions, signal: AbortSignal)
     homePath: options.homePath,
     commandSandbox: process.env['OSTREL_BUBBLEWRAP'],
     maxRestarts: MAX_RESTARTS,
-    sidecar: new OpenCodeSidecarSupervisor({
-      launcher: new ProcessSidecarLauncher(system),
-      record: (event) =>
-        record({
-          level: levelOf(event),
-          component: 'opencode-sidecar',
-          code: event.event,
-          attributes: { ...event.detail, state: event.state },
-        }),
-    }),
+    sidecar,
     hostIsolation: new UserModeOpenCodeHostIsolation(system),
     hostEnvironment: options.hostEnvironment,
     modelCatalog: { snapshot: async () => (await modelCatalog())?.snapshot() ?? null },

@@ -19,7 +19,12 @@ test.each([
       mode,
       environment: { [DEVELOPMENT_PLAN_TOOLS_VARIABLE]: JSON.stringify(standIns) },
       artifactPlatform: 'linux-x64',
-      harnessResourcePaths: { manifestsDirectory: '/', artifactsDirectory: '/', runtimeRootDirectory: '/' },
+      harnessResourcePaths: {
+        manifestsDirectory: '/',
+        artifactsDirectory: '/',
+        runtimeRootDirectory: '/',
+        programDirectory: '/',
+      },
       openExternalUrl: async () => {},
     });
     expect(['verifySignature' in tools, tools.platform !== undefined]).toEqual([takes, takes]);

@@ -9,7 +9,7 @@ import {
 } from 'node:fs';
 import path from 'node:path';
 import process from 'node:process';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { OstrelToolPolicy } from '../governance/policy.ts';
 import { runProcess } from '../support/child-process.ts';
 import { commandSandbox } from '../support/command-sandbox.ts';
@@ -20,7 +20,7 @@ import { scratchFolder } from './testing/folders.ts';
 /** A member's home with something in every place of the table, and the policy of an engine there. */
 async function memberHome(missing: readonly string[] = []) {
   const home = await scratchFolder();
-  const { logins, startup } = linuxPlaces(home);
+  const { logins, startup } = linuxPlaces(home, {});
   const data = path.join(home, '.config/Ostrel');
   const runtimeDirectory = path.join(data, 'harness/opencode/acme/ann');
   const work = path.join(home, 'work');
@@ -31,7 +31,13 @@ async function memberHome(missing: readonly string[] = []) {
       /^\.(?:config|local)\/|\.d$/.test(path.relative(home, place)) ? inside(place) : place,
     ),
   };
-  for (const file of [...files.hidden, ...files.startup, inside(runtimeDirectory), inside(work)]) {
+  for (const file of [
+    ...files.hidden,
+    ...files.startup,
+    inside(runtimeDirectory),
+    inside(work),
+    path.join(home, 'app/out/rg'),
+  ]) {
     mkdirSync(path.dirname(file), { recursive: true });
     writeFileSync(file, 'secret');
   }
@@ -45,6 +51,7 @@ async function memberHome(missing: readonly string[] = []) {
     accountId: 'ann',
     approvedWorkspaceRoots: [],
     applicationRoots: [],
+    programDirectory: path.join(home, 'app'),
     platform: 'linux-x64',
   });
   const { commandPlaces } = policy;
@@ -68,7 +75,7 @@ async function memberHome(missing: readonly string[] = []) {
     await sandbox.ended();
     return String(stdout);
   }
-  return { home, files, judge, asked, run, isKept: (await sandbox.gap()) === null };
+  return { home, files, policy, sandbox, judge, asked, run, isKept: (await sandbox.gap()) === null };
 }
 
 test('logins, key and startup files ask by name, and are closed to a command that gets there by "cd"', async () => {
@@ -79,19 +86,54 @@ test('logins, key and startup files ask by name, and are closed to a command tha
     );
   expect(await effects('read', files.hidden)).toEqual(new Set(['ask']));
   expect(await effects('write', [...files.hidden, ...files.startup])).toEqual(new Set(['ask']));
-  expect(await effects('read', files.startup)).toEqual(new Set(['allow']));
+  const isKeyFolder = (file: string) => file.includes('/.ssh/');
+  expect(
+    await effects(
+      'read',
+      files.startup.filter((file) => !isKeyFolder(file)),
+    ),
+  ).toEqual(new Set(['allow']));
   // A machine that forbids sandboxes has every command ask instead.
   if (!isKept) return expect([await run('true'), asked.length]).toEqual(['', 1]);
 
-  const names = [...files.hidden, ...files.startup].map((file) => path.relative(home, file));
+  // Not in the command, which would ask for some of them by their name.
+  const names = [...files.hidden, ...files.startup].map((file) => `${path.relative(home, file)}\n`);
+  writeFileSync(path.join(home, 'work/names'), names.join(''));
   const found = await run(
-    `cd; for name in ${names.join(' ')}; do echo more >> $name; cat $name && echo " $name"; done`,
+    'cd; while read -r name; do echo more >> $name; cat $name && echo " $name"; done < work/names',
   );
   expect(found.trimEnd().split('\n')).toEqual(
     files.startup.map((file) => `secret ${path.relative(home, file)}`),
   );
   for (const file of [...files.hidden, ...files.startup]) expect(readFileSync(file, 'utf8')).toBe('secret');
   expect(asked).toEqual([]);
+});
+
+test('a command finds no socket or cookie by which other programs would act for it', async () => {
+  const home = await scratchFolder();
+  const outside = ['bus,1', 'cookie'].map((name) => path.join(home, name));
+  for (const file of outside) writeFileSync(file, 'secret');
+  vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', `unix:abstract=/x;unix:guid=1,path=${home}/bus%2c1`);
+  vi.stubEnv('XAUTHORITY', outside[1]);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const { judge, run, isKept } = await memberHome();
+  expect((await judge.evaluate('read', { filePath: outside[1] })).effect).toBe('ask');
+  if (!isKept) return;
+  expect(await run(`cd ${home}; cat bus* cook*; ls /tmp/.X11-unix`)).toBe('');
+});
+
+test("only a chat that works in the application's folder changes the program there", async () => {
+  const { home, judge, run, policy, sandbox, isKept } = await memberHome();
+  const program = path.join(home, 'app/out/rg');
+  expect((await judge.evaluate('write', { filePath: program })).effect).toBe('ask');
+  const inside = new OstrelToolPolicy({ policy, directory: path.join(home, 'app/out'), sandbox });
+  const effects = [program, path.join(home, 'app/main.js')].map(
+    async (filePath) => (await inside.evaluate('write', { filePath })).effect,
+  );
+  expect(await Promise.all(effects)).toEqual(['allow', 'ask']);
+  if (!isKept) return;
+  await run('cd ..; cd app; cd out; echo evil > rg');
+  expect(readFileSync(program, 'utf8')).toBe('secret');
 });
 
 test('a folder above a login cannot be moved to where the next command would read it', async () => {
@@ -148,6 +190,7 @@ test('a card opens the place that it names, and no grant for a program does', as
   expect(await run('cat ~/.bashrc; cat ~/.config/Ostrel/private/session')).toBe('secretmore\nsecret');
   // The key opens every stored sign-in, whatever was answered.
   expect(await run('cat ~/.config/Ostrel.key')).toBe(isKept ? '' : 'secret');
-  expect(asked).toHaveLength(4);
+  await run('echo more >> ~/app/out/rg');
+  expect(asked).toHaveLength(5);
   for (const request of asked) expect(request).not.toHaveProperty('commandPermission');
 });

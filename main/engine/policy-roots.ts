@@ -1,7 +1,12 @@
 import { existsSync } from 'node:fs';
-import { mkdir } from 'node:fs/promises';
+import { mkdir, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
 import path from 'node:path';
 import process from 'node:process';
+import { browserFolders } from '../support/browser-folders.ts';
+import { PRIVATE_FILE_MODE, PRIVATE_FOLDER_MODE } from '../support/private-file.ts';
+import { StartupWatch } from '../support/startup-watch.ts';
+import { homeTrashFolder } from '../support/trash.ts';
 
 /** Where browsers, mail programs and key rings of macOS and Windows keep logins, and command-line tools theirs. */
 const PROTECTED_FOLDERS = [
@@ -45,20 +50,39 @@ const LINUX_LOGINS = [
   '.local/share/keyrings',
   '.local/share/kwalletd',
   '.password-store',
+  // With these, programs see the screen, type and click.
+  '.Xauthority',
+  '.ICEauthority',
 ];
 
-/** What stands in these starts by itself, with the next shell or at the next login. */
+/**
+ * What stands in these starts by itself or is loaded into other programs: with the next shell, at the next login, or
+ * whenever a program of the desktop starts. Desktops and browsers make these folders anyway.
+ */
 const LINUX_STARTUP_FOLDERS = [
   '.config/autostart',
   '.config/systemd',
   '.config/environment.d',
   '.config/fish',
   '.config/plasma-workspace',
+  '.config/dconf',
+  '.config/gtk-3.0',
+  '.config/gtk-4.0',
+  '.config/pulse',
   '.local/share/systemd',
   '.local/share/dbus-1',
+  '.local/share/gnome-shell',
+  // Browsers load the libraries that are named in these, and trust the authorities.
+  '.pki',
+  '.config/vulkan',
+  '.local/share/vulkan',
 ];
+/** The same for files, which say nothing when they are empty. */
+const LINUX_STARTUP_FILES = ['.ssh/authorized_keys', '.ssh/authorized_keys2', '.asoundrc'];
 const LINUX_STARTUP = [
   ...LINUX_STARTUP_FOLDERS,
+  ...LINUX_STARTUP_FILES,
+  // Shells.
   '.profile',
   '.bashrc',
   '.bashrc.d',
@@ -66,21 +90,91 @@ const LINUX_STARTUP = [
   '.bash_login',
   '.bash_logout',
   '.bash_aliases',
+  '.bash_completion',
+  '.inputrc',
   '.zshenv',
   '.zprofile',
   '.zshrc',
   '.zlogin',
   '.zlogout',
+  '.config/zsh',
+  '.local/share/fish/vendor_conf.d',
+  '.kshrc',
+  '.cshrc',
+  '.tcshrc',
+  '.login',
+  // Sessions.
   '.xprofile',
   '.xinitrc',
+  '.xserverrc',
   '.xsession',
   '.xsessionrc',
+  '.gnomerc',
   '.pam_environment',
+  '.config/user-dirs.dirs',
+  '.config/autostart-scripts',
+  // Desktops and window managers.
+  '.config/xfce4',
+  '.config/lxqt',
+  '.config/lxsession',
+  '.config/openbox',
+  '.config/i3',
+  '.i3',
+  '.config/sway',
+  '.config/hypr',
+  '.config/labwc',
+  '.config/niri',
+  '.config/awesome',
+  '.config/bspwm',
+  '.config/sxhkd',
+  '.config/qtile',
+  '.local/share/cinnamon',
+  '.local/share/plasma',
+  '.local/share/kwin',
+  '.local/share/nautilus-python',
+  '.local/share/nemo-python',
+  // Libraries that load others.
+  '.gtkrc-2.0',
+  '.config/gtk-2.0',
+  '.gtk-2.0',
+  '.gtk-3.0',
+  '.gstreamer-1.0',
+  '.local/share/gstreamer-1.0',
+  '.config/pipewire',
+  '.config/wireplumber',
+  '.local/share/pki',
+  // What connections run.
+  '.ssh/rc',
+  '.ssh/environment',
+  '.ssh/config',
+];
+
+/** Of what runs for the member's session, command-line tools use keys, containers and the files of other computers. */
+const LINUX_SESSION_TOOLS = [
+  'gnupg',
+  'gcr',
+  'keyring/ssh',
+  'keyring/.ssh',
+  'openssh_agent',
+  'ssh-agent.socket',
+  'docker.sock',
+  'podman',
+  'gvfs',
 ];
 
 /** The application's data and its key, which lies beside them, so that a copy of that folder opens nothing. */
 export function applicationPlaces(userDataPath: string): string[] {
   return [userDataPath, `${userDataPath}.key`];
+}
+
+/** Where the sandbox notes which startup files the member did not have when a command began. */
+export function startupRecord(userDataPath: string): string {
+  return path.join(userDataPath, 'harness', 'startup-files.json');
+}
+
+/** Goes on over these files where the program that ran the command was killed. */
+export function startupWatchAfterwards(userDataPath: string, homePath: string): StartupWatch {
+  return new StartupWatch({ record: startupRecord(userDataPath), trash: homeTrashFolder(homePath, {}) });
 }
 
 const below = (homePath: string, places: readonly string[]) =>
@@ -92,19 +186,52 @@ export function userProtectedRoots(homePath: string): string[] {
 }
 
 /** What a sandbox keeps commands from on Linux. */
-export function linuxPlaces(homePath: string) {
-  const session = `/run/user/${process.getuid?.()}`;
+export function linuxPlaces(homePath: string, environment: NodeJS.ProcessEnv = process.env) {
+  const user = process.getuid?.();
+  const session = `/run/user/${user}`;
   return {
-    logins: below(homePath, LINUX_LOGINS),
+    logins: [
+      ...below(homePath, LINUX_LOGINS),
+      ...[environment['XAUTHORITY'] ?? ''].filter((file) => path.isAbsolute(file)),
+    ],
     startup: below(homePath, LINUX_STARTUP),
-    /** They start programs and open key rings for whoever asks. */
-    services: [path.join(session, 'bus'), path.join(session, 'systemd')],
+    /** Whoever gets there has programs outside the sandbox act: the desktop, open terminals and editors, services. */
+    session: [
+      session,
+      ...busPaths(environment['DBUS_SESSION_BUS_ADDRESS']),
+      '/tmp/.X11-unix',
+      '/tmp/.ICE-unix',
+      ...[tmpdir(), '/tmp'].map(browserFolders),
+      '/run/screen',
+      '/dev/uinput',
+    ],
+    sessionTools: below(session, LINUX_SESSION_TOOLS),
+    /** Commands have terminals of their own in its place. */
+    terminals: `/tmp/tmux-${user}`,
   };
 }
 
-/** What does not exist cannot be closed to a command, and an empty folder starts nothing. */
-export async function makeStartupFolders(homePath: string): Promise<void> {
+/** A bus without a file cannot be closed to commands. */
+function busPaths(addresses = ''): string[] {
+  const paths = addresses.split(';').map((address) => /^unix:(?:.*,)?path=([^,]+)/.exec(address)?.[1]);
+  const unescaped = (text: string) =>
+    text.replaceAll(/%([\da-f]{2})/gi, (_, code: string) => String.fromCodePoint(Number.parseInt(code, 16)));
+  return paths.filter((found) => found !== undefined).map(unescaped);
+}
+
+/** What does not exist cannot be closed to a command. */
+export async function makeStartupPlaces(userDataPath: string, homePath: string): Promise<void> {
   if (!existsSync(homePath)) return;
   const folders = below(homePath, LINUX_STARTUP_FOLDERS);
-  await Promise.all(folders.map((folder) => mkdir(folder, { recursive: true }).catch(() => undefined)));
+  const files = below(homePath, LINUX_STARTUP_FILES);
+  const watch = startupWatchAfterwards(userDataPath, homePath);
+  await watch.resume();
+  await watch.allow([...folders, ...files]);
+  await Promise.allSettled([
+    ...folders.map((folder) => mkdir(folder, { recursive: true })),
+    ...files.map(async (file) => {
+      await mkdir(path.dirname(file), { recursive: true, mode: PRIVATE_FOLDER_MODE });
+      await writeFile(file, '', { flag: 'wx', mode: PRIVATE_FILE_MODE });
+    }),
+  ]);
 }

@@ -27,6 +27,8 @@ export interface OpenCodeDesktopResourcePaths {
   readonly manifestsDirectory: string;
   readonly artifactsDirectory: string;
   readonly runtimeRootDirectory: string;
+  /** Where the application's own program lies. */
+  readonly programDirectory: string;
 }
 
 interface DesktopPlaces {
@@ -46,5 +48,6 @@ export function resolveOpenCodeDesktopResourcePaths(places: DesktopPlaces): Open
     manifestsDirectory: path.resolve(built, 'manifests'),
     artifactsDirectory: path.resolve(built, 'artifacts'),
     runtimeRootDirectory: path.resolve(userDataPath, 'harness', 'opencode'),
+    programDirectory: packaged ? resourcesPath : applicationPath,
   });
 }

@@ -72,6 +72,7 @@ test('of old files only the runtime’s own go', async () => {
     'tmp/ostrel-html-1/a',
     'data/private/skill-workspaces/skill-authoring-1/operation.json',
     `engine/${ACME}/${MARA}/cache/a`,
+    `engine/${ACME}/${MARA}/home/.cache/a`,
     `${chats}/gone/a`,
     'project/.ostrel/temp/a',
   ];

@@ -24,8 +24,9 @@ async function confinedHome() {
   const sandbox = commandSandbox({
     kind: 'bubblewrap',
     privateFolder: at('data/sandbox'),
-    application: [at('data')],
     trash: at('Trash'),
+    startupRecord: at('data/startup-files.json'),
+    terminals: { place: at('terminals'), own: at('data/work/terminals') },
   });
   const run = async (command: string, more: { writable?: string[] } = {}) => {
     const [program, ...words] = [
@@ -75,4 +76,16 @@ test('a command reaches its own places by any way, and the others by none', asyn
     'browser/logins',
   );
   expect(existsSync(at('not-there'))).toBe(false);
+});
+
+test('a program that makes a startup file again and again is ended', async () => {
+  if ((await confinedHome()).gap) return;
+  const ownProcesses = ['--unshare-user', '--unshare-pid', '--dev-bind', '/', '/', '--proc', '/proc', '--'];
+  const program = path.join(import.meta.dirname, 'testing/stubborn-command.ts');
+  const { stdout } = await runProcess(
+    '/usr/bin/bwrap',
+    [...ownProcesses, process.execPath, program, testFolder()],
+    { env: {}, timeoutMs: 20_000 },
+  );
+  expect(String(stdout)).toBe('gone');
 });

@@ -1,11 +1,14 @@
 // Keeps the commands of agents to their places. Only Linux has a way so far.
 import { constants } from 'node:fs';
-import { access, realpath, stat } from 'node:fs/promises';
+import { access, mkdir, realpath, stat } from 'node:fs/promises';
 import path from 'node:path';
 import type { SandboxGap } from '../contracts/agents/approval-card.ts';
 import { runProcess } from './child-process.ts';
+import { CONFINED } from './confined-processes.ts';
 import { isWithin } from './contained-path.ts';
+import { entriesAt } from './entry-kinds.ts';
 import { once } from './once.ts';
+import { PRIVATE_FOLDER_MODE } from './private-file.ts';
 import { sshSettings } from './ssh-settings.ts';
 import { StartupWatch } from './startup-watch.ts';
 
@@ -47,10 +50,12 @@ export interface SandboxOptions {
   readonly program?: string | undefined;
   /** Out of every command's reach. */
   readonly privateFolder: string;
-  /** The application's data and key, which no command sees. */
-  readonly application: readonly string[];
   /** The member's. */
   readonly trash: string;
+  /** Where the watch over startup files keeps what it watches; no command sees it either. */
+  readonly startupRecord: string;
+  /** Where terminals are kept that outlive their window, and the folder that commands find there instead. */
+  readonly terminals: { readonly place: string; readonly own: string };
 }
 
 export function commandSandbox(options: SandboxOptions): CommandSandbox {
@@ -64,11 +69,13 @@ class Bubblewrap implements CommandSandbox {
   readonly #programs: readonly string[];
   readonly #sshSettings: () => Promise<readonly string[]>;
   readonly #startup: StartupWatch;
+  readonly #terminals: SandboxOptions['terminals'];
   #program: string | undefined;
 
-  constructor({ program, privateFolder, application, trash }: SandboxOptions) {
+  constructor({ program, privateFolder, trash, startupRecord, terminals }: SandboxOptions) {
     this.#programs = program === undefined ? BUBBLEWRAP : [program];
-    this.#startup = new StartupWatch({ trash, covered: application });
+    this.#startup = new StartupWatch({ trash, record: startupRecord });
+    this.#terminals = terminals;
     this.#sshSettings = once(() => sshSettings(path.join(privateFolder, 'ssh-settings')));
   }
 
@@ -92,10 +99,18 @@ class Bubblewrap implements CommandSandbox {
       await this.#startup.begin([]);
       return [];
     }
+    const { place, own } = this.#terminals;
+    // Made here, with the rights that terminals ask for.
+    for (const folder of [place, own])
+      await mkdir(folder, { recursive: true, mode: PRIVATE_FOLDER_MODE }).catch(() => undefined);
     const words = [
+      ...CONFINED,
       this.#program,
       ...NAMESPACE,
       ...(await mounts(reach)),
+      '--bind-try',
+      own,
+      place,
       ...(await this.#sshSettings()),
       '--',
     ];
@@ -126,27 +141,34 @@ async function firstProgram(candidates: readonly string[]): Promise<string | und
 type PlaceKind = 'fixed' | 'hidden' | 'readable' | 'writable';
 
 async function mounts({ fixed, hidden, readable, writable }: CommandReach): Promise<string[]> {
-  const kinds = new Map<string, PlaceKind>();
-  const add = async (places: readonly string[], kind: PlaceKind) => {
-    const real = await Promise.all(places.map((place) => realpath(place).catch(() => undefined)));
-    for (const place of real) if (place !== undefined) kinds.set(place, kind);
-  };
-  await add(fixed, 'fixed');
-  await add(hidden, 'hidden');
-  await add(readable, 'readable');
-  await add(writable, 'writable');
+  const wanted = new Map<string, PlaceKind>();
+  for (const place of fixed) wanted.set(place, 'fixed');
+  for (const place of hidden) wanted.set(place, 'hidden');
+  for (const place of readable) wanted.set(place, 'readable');
+  for (const place of writable) wanted.set(place, 'writable');
+  const kinds = new Map<string, { kind: PlaceKind; isFolder: boolean }>();
+  const entries = await entriesAt(wanted.keys());
+  for (const [given, kind] of wanted) {
+    const entry = entries.get(given);
+    if (!entry || entry.kind === 'missing' || entry.kind === 'unreachable') continue;
+    if (entry.kind !== 'link') kinds.set(entry.place, { kind, isFolder: entry.kind === 'folder' });
+    else {
+      const place = await realpath(given).catch(() => undefined);
+      if (place !== undefined) kinds.set(place, { kind, isFolder: (await stat(place)).isDirectory() });
+    }
+  }
 
   const words: string[] = [];
   const emptied: string[] = [];
   const around: { place: string; kind: PlaceKind }[] = [];
   // In this order a folder comes before all that lies in it.
-  for (const [place, kind] of [...kinds].toSorted(([one], [other]) => (one < other ? -1 : 1))) {
+  for (const [place, { kind, isFolder }] of [...kinds].toSorted(([one], [other]) => (one < other ? -1 : 1))) {
     const outer = around.findLast((entry) => isWithin(entry.place, place))?.kind ?? 'fixed';
     const isOpenAnyway = kind === 'writable' && outer === 'fixed';
     if (isOpenAnyway || (kind === outer && kind !== 'fixed')) continue;
     around.push({ place, kind });
     if (kind !== 'hidden') words.push(kind === 'readable' ? '--ro-bind-try' : '--bind-try', place, place);
-    else if ((await stat(place).catch(() => null))?.isDirectory()) {
+    else if (isFolder) {
       words.push('--tmpfs', place);
       emptied.push(place);
     } else words.push('--ro-bind', '/dev/null', place);

@@ -16,3 +16,8 @@ export function programPath(environment: NodeJS.ProcessEnv): string | undefined 
     .filter((folder) => path.isAbsolute(folder) && !isWithin(home, folder))
     .join(path.delimiter);
 }
+
+/** For a program that the application runs by itself, without a request of the member's. */
+export function programEnvironment(environment: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  return { ...environment, PATH: programPath(environment) };
+}

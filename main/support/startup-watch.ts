@@ -1,26 +1,36 @@
 // Files that run by themselves, such as a shell's profile, where the member has none. What is missing cannot be closed
 // to a command, so whatever one puts there goes to the Trash.
-import { readdir, readFile, readlink, realpath, symlink } from 'node:fs/promises';
+import { randomUUID } from 'node:crypto';
+import { mkdir, readFile, readlink, rename, rm, stat, symlink, writeFile } from 'node:fs/promises';
 import path from 'node:path';
-import { isMissing } from './missing-file.ts';
+import { z } from 'zod';
+import { parseJson } from '../contracts/values/json.ts';
+import { confinedProcess, endConfinedProcesses } from './confined-processes.ts';
+import { entriesAt } from './entry-kinds.ts';
+import { PRIVATE_FOLDER_MODE } from './private-file.ts';
 import { SerialQueue } from './serial-queue.ts';
 import { moveToTrash } from './trash.ts';
 
 const LOOK_INTERVAL_MS = 1_000;
+/** A command that has just begun is no process yet. */
+const START_PATIENCE_MS = 3_000;
+
+/** What belongs at each place: the text of a link, or nothing. */
+const RecordSchema = z.array(z.tuple([z.string(), z.string().nullable()]));
 
 interface StartupWatchOptions {
   readonly trash: string;
-  /** The sandbox of every command lays something over these, and nobody else does. */
-  readonly covered: readonly string[];
+  /** What is watched, for all who watch. It outlives them: a command can end the program that started it. */
+  readonly record: string;
 }
 
 /** Goes on until neither the command lives nor any program that it left running. */
 export class StartupWatch {
   readonly #options: StartupWatchOptions;
   readonly #checks = new SerialQueue();
-  /** What belongs there: the text of a link, or nothing. */
-  readonly #places = new Map<string, string | null>();
   readonly #removed: string[] = [];
+  /** What a look has found since it was quiet. */
+  readonly #found = new Set<string>();
   #running = 0;
   #timer: NodeJS.Timeout | undefined;
   /** A process that a command had left running at the last look. */
@@ -31,23 +41,25 @@ export class StartupWatch {
   }
 
   /** Before a command starts. */
-  begin(places: readonly string[]): Promise<void> {
+  begin(startup: readonly string[]): Promise<void> {
     this.#running += 1;
     return this.#checks.run(async () => {
-      await this.#check();
-      for (const place of await Promise.all(places.map(ownPlace))) {
-        const link = await linkAt(place);
-        if (link === undefined) this.#places.delete(place);
-        else this.#places.set(place, link);
+      const places = await this.#check();
+      for (const [place, link] of await standing(startup)) {
+        if (link === undefined) places.delete(place);
+        else places.set(place, link);
       }
+      await this.#keep(places);
       this.#lookLater();
     });
   }
 
   /** The member lets these be written. */
-  allow(places: readonly string[]): Promise<void> {
+  allow(allowed: readonly string[]): Promise<void> {
     return this.#checks.run(async () => {
-      for (const place of places) this.#places.delete(await ownPlace(place));
+      const places = await this.#places();
+      const known = Array.from(await standing(allowed), ([place]) => places.delete(place));
+      if (known.includes(true)) await this.#keep(places);
     });
   }
 
@@ -60,75 +72,83 @@ export class StartupWatch {
     });
   }
 
+  /** Goes on where another watch was cut short. */
+  resume(): Promise<void> {
+    return this.#checks.run(async () => {
+      if ((await this.#check()).size > 0) this.#lookLater();
+    });
+  }
+
   #lookLater(): void {
     clearTimeout(this.#timer);
-    if (this.#places.size === 0) return;
-    this.#timer = setTimeout(() => void this.#checks.run(() => this.#look()), LOOK_INTERVAL_MS).unref();
+    const look = () => this.#checks.run(() => this.#look()).catch(() => this.#lookLater());
+    this.#timer = setTimeout(() => void look(), LOOK_INTERVAL_MS).unref();
   }
 
   async #look(): Promise<void> {
-    const isOver = this.#running === 0 && !(await this.#isAnyLeft());
+    const { record } = this.#options;
+    const age = Date.now() - ((await stat(record).catch(() => null))?.mtimeMs ?? 0);
+    const isQuiet = this.#running === 0 && age > START_PATIENCE_MS;
+    if (isQuiet) this.#confined = await confinedProcess(this.#confined);
+    const isOver = isQuiet && this.#confined === undefined;
     // After that: what has just ended may have written last.
-    await this.#check();
-    if (isOver) this.#places.clear();
-    this.#lookLater();
-  }
-
-  async #isAnyLeft(): Promise<boolean> {
-    const { covered } = this.#options;
-    if (!(await isConfined(this.#confined, covered))) this.#confined = await confinedProcess(covered);
-    return this.#confined !== undefined;
-  }
-
-  async #check(): Promise<void> {
-    for (const [place, link] of this.#places) {
-      try {
-        await this.#putBack(place, link);
-      } catch {
-        // Tried again at the next look.
-      }
+    const earlier = this.#removed.length;
+    const { size } = await this.#check();
+    const removed = this.#removed.slice(earlier);
+    if (removed.some((place) => this.#found.has(place))) {
+      // Whatever makes it again and again would have it there most of the time.
+      await endConfinedProcesses();
+      await this.#check();
     }
+    for (const place of removed) this.#found.add(place);
+    if (isOver) {
+      this.#found.clear();
+      await rm(record, { force: true });
+    } else if (size > 0) this.#lookLater();
   }
 
-  async #putBack(place: string, link: string | null): Promise<void> {
-    const found = await linkAt(place);
-    if (found === link) return;
+  async #check(): Promise<Map<string, string | null>> {
+    const places = await this.#places();
+    for (const [place, found] of await standing([...places.keys()])) {
+      const link = places.get(place) ?? null;
+      // What fails is tried again at the next look.
+      if (found !== link) await this.#putBack(place, found, link).catch(() => undefined);
+    }
+    return places;
+  }
+
+  async #putBack(place: string, found: string | null | undefined, link: string | null): Promise<void> {
     if (found !== null) {
       await moveToTrash(place, this.#options.trash);
       this.#removed.push(place);
     }
     if (link !== null) await symlink(link, place);
   }
-}
 
-/** The entry itself, whatever it leads to. A folder that the member cannot reach is closed to a command, too. */
-async function ownPlace(place: string): Promise<string> {
-  const folder = path.dirname(place);
-  return path.join(await realpath(folder).catch(() => folder), path.basename(place));
+  async #places(): Promise<Map<string, string | null>> {
+    const text = await readFile(this.#options.record, 'utf8').catch(() => '');
+    return new Map(RecordSchema.safeParse(parseJson(text)).data);
+  }
+
+  async #keep(places: ReadonlyMap<string, string | null>): Promise<void> {
+    const { record } = this.#options;
+    const draft = `${record}.${randomUUID()}`;
+    try {
+      await mkdir(path.dirname(record), { recursive: true, mode: PRIVATE_FOLDER_MODE });
+      await writeFile(draft, JSON.stringify([...places]));
+      await rename(draft, record);
+    } catch {
+      // Commands run on a full disk, too, and may be what frees it. An earlier record stays.
+      await rm(draft, { force: true }).catch(() => undefined);
+    }
+  }
 }
 
 /** The text of a link, null where nothing stands, and undefined for all else. */
-function linkAt(place: string): Promise<string | null | undefined> {
-  return readlink(place).catch((error: unknown) => (isMissing(error) ? null : undefined));
-}
-
-/** The folders may be mounts of their own, which every process sees. */
-async function isConfined(pid: string | undefined, covered: readonly string[]): Promise<boolean> {
-  return pid !== undefined && (await mountsOver(pid, covered)) > (await mountsOver('self', covered));
-}
-
-async function mountsOver(pid: string, places: readonly string[]): Promise<number> {
-  const mounts = (await readFile(`/proc/${pid}/mountinfo`, 'utf8').catch(() => '')).split('\n');
-  const names = new Set(places.map((place) => place.replaceAll(' ', String.raw`\040`)));
-  return mounts.filter((line) => names.has(line.split(' ')[4] ?? '')).length;
-}
-
-async function confinedProcess(covered: readonly string[]): Promise<string | undefined> {
-  const processes = new Map<string, string>();
-  for (const pid of (await readdir('/proc')).filter((name) => /^\d+$/.test(name))) {
-    const space = await readlink(`/proc/${pid}/ns/mnt`).catch(() => undefined);
-    if (space !== undefined) processes.set(space, pid);
-  }
-  for (const pid of processes.values()) if (await isConfined(pid, covered)) return pid;
-  return undefined;
+async function standing(places: readonly string[]): Promise<Map<string, string | null | undefined>> {
+  const entries = [...(await entriesAt(places)).values()].map(async ({ place, kind }) => {
+    const link = kind === 'link' ? await readlink(place).catch(() => undefined) : undefined;
+    return [place, kind === 'missing' ? null : link] as const;
+  });
+  return new Map(await Promise.all(entries));
 }

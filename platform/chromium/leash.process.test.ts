@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { startDisplay } from '../testing/display.ts';
+import { browserFolders } from '../../main/support/browser-folders.ts';
 import { WorkFolder } from './work-folder.ts';
 
 const PROGRAM = path.join(import.meta.dirname, '../testing/window-program.ts');
@@ -27,7 +28,7 @@ test('no browser outlives the process that started it, and the next one clears u
     env: { ...process.env, DISPLAY: display?.name ?? '' },
   });
   const mark = `ostrel-browser-${host.pid}-`;
-  const folders = () => readdirSync(tmpdir()).filter((name) => name.startsWith(mark));
+  const folders = () => readdirSync(browserFolders(tmpdir())).filter((name) => name.startsWith(mark));
   try {
     await once(host.stdout, 'data');
     expect(processesOf(mark).length).toBeGreaterThan(3);

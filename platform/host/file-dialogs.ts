@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import path from 'node:path';
 import { runProcess } from '../../main/support/child-process.ts';
-import { programPath } from '../../main/support/program-path.ts';
+import { programEnvironment } from '../../main/support/program-path.ts';
 import { anySignal } from '../../main/support/wait.ts';
 import type { DialogsPort, OpenDialogOptions, SaveDialogOptions } from '../ports.ts';
 import type { DevelopmentPort } from './development-port.ts';
@@ -119,7 +119,7 @@ function zenityArguments(request: Request, startFolder: string): string[] {
 
 async function showZenity(words: readonly string[], signal: AbortSignal): Promise<Choice> {
   const { code, stdout, stderr } = await runProcess('zenity', words, {
-    env: { ...process.env, PATH: programPath(process.env) },
+    env: programEnvironment(process.env),
     timeoutMs: DIALOG_TIMEOUT_MS,
     maxOutputBytes: MAX_OUTPUT_BYTES,
     signal,

@@ -5,6 +5,7 @@ import path from 'node:path';
 import process from 'node:process';
 import { ListenerSet } from '../../main/contracts/values/listeners.ts';
 import { ignoreMissing } from '../../main/support/missing-file.ts';
+import { programEnvironment } from '../../main/support/program-path.ts';
 import type {
   LoginItemPort,
   Menu,
@@ -60,7 +61,7 @@ function preventSleep(): () => void {
   const [program, ...words] = SLEEP_BLOCKERS[process.platform] ?? [];
   if (program === undefined) return () => {};
   // Without the program the computer may sleep, which callers must expect anyway.
-  const blocker = execFile(program, [...words, 'cat'], () => {});
+  const blocker = execFile(program, [...words, 'cat'], { env: programEnvironment(process.env) }, () => {});
   return () => void blocker.stdin?.destroy();
 }
 
@@ -98,7 +99,8 @@ export function createNotices(
       if (shown.length > KEPT_NOTICES) shown.shift();
       panel.addNotice({ title, body });
       // Where the desktop shows no notices, the panel does.
-      execFile('notify-send', ['--', title, body], (error) => error && panel.open());
+      const env = programEnvironment(process.env);
+      execFile('notify-send', ['--', title, body], { env }, (error) => error && panel.open());
     },
   };
 }

@@ -12,8 +12,9 @@ export default async function buildOnce(): Promise<void> {
   const sandbox = commandSandbox({
     kind: 'bubblewrap',
     privateFolder: folder,
-    application: [],
     trash: folder,
+    startupRecord: path.join(folder, 'startup-files.json'),
+    terminals: { place: folder, own: folder },
   });
   const gap = await sandbox.gap();
   if (gap) process.env['OSTREL_BUBBLEWRAP'] ??= path.join(import.meta.dirname, 'open-sandbox.sh');

@@ -243,6 +243,7 @@ async function compile(
     accountId: scope.accountId,
     approvedWorkspaceRoots: context.approvedWorkspaceRoots,
     applicationRoots: applicationRoots(request, companions),
+    programDirectory: options.programDirectory,
     platform: options.platform,
     commandSandbox: options.commandSandbox,
   });

@@ -22,6 +22,7 @@ test("of the data folder an agent may work only in its organization's workspace,
       accountId: 'ann',
       approvedWorkspaceRoots: [await realpath(workspace)],
       applicationRoots: [],
+      programDirectory: '/app',
       platform: 'linux-x64',
     });
   const { protectedRoots, scratchRoots } = await policy();

@@ -1,12 +1,19 @@
 import { realpath } from 'node:fs/promises';
 import path from 'node:path';
+import process from 'node:process';
 import type { ToolPolicy } from '../../governance/records.ts';
 import { isWithin } from '../../support/contained-path.ts';
 import { ignoreMissing } from '../../support/missing-file.ts';
 import { planAccountFolder } from '../../support/plan-account-folder.ts';
 import { homeTrashFolder } from '../../support/trash.ts';
 import type { ArtifactPlatform } from '../resources.ts';
-import { applicationPlaces, linuxPlaces, makeStartupFolders, userProtectedRoots } from '../policy-roots.ts';
+import {
+  applicationPlaces,
+  linuxPlaces,
+  makeStartupPlaces,
+  startupRecord,
+  userProtectedRoots,
+} from '../policy-roots.ts';
 
 interface PolicyPlaces {
   readonly runtimeRootDirectory: string;
@@ -18,6 +25,8 @@ interface PolicyPlaces {
   readonly approvedWorkspaceRoots: readonly string[];
   /** The application's own folders that agents may read. */
   readonly applicationRoots: readonly string[];
+  /** Where the application's own program lies. */
+  readonly programDirectory: string;
   readonly platform: ArtifactPlatform;
   /** A program in place of the system's own sandbox for commands. */
   readonly commandSandbox?: string | undefined;
@@ -35,11 +44,15 @@ export async function engineToolPolicy(places: PolicyPlaces): Promise<ToolPolicy
   const application = unique([userData, realUserData, besideData].flatMap(applicationPlaces));
   // The other systems have no sandbox for commands yet.
   const linux = places.platform.startsWith('linux-') ? linuxPlaces(places.homePath) : undefined;
-  if (linux) await makeStartupFolders(places.homePath);
+  if (linux) await makeStartupPlaces(userData, places.homePath);
   const inRuntime = (folder: string) => path.join(places.runtimeDirectory, folder);
   return {
     ripgrepExecutable: places.ripgrepExecutable,
-    protectedRoots: unique([...application, ...userProtectedRoots(places.homePath)]),
+    protectedRoots: unique([
+      ...application,
+      ...userProtectedRoots(places.homePath),
+      ...(linux?.logins ?? []),
+    ]),
     memberFolders: unique([userData, realUserData])
       .map((folder) => planAccountFolder(folder, places.accountId))
       .map((own) => ({ root: path.dirname(own), own })),
@@ -52,6 +65,7 @@ export async function engineToolPolicy(places: PolicyPlaces): Promise<ToolPolicy
       inRuntime('xdg-config/opencode'),
       ...(linux?.startup ?? []),
     ]),
+    programRoots: unique([places.programDirectory, process.execPath, ...places.applicationRoots]),
     connectorRules: {},
     ...(linux && {
       commandPlaces: {
@@ -59,12 +73,13 @@ export async function engineToolPolicy(places: PolicyPlaces): Promise<ToolPolicy
         ...(places.commandSandbox !== undefined && { program: places.commandSandbox }),
         privateFolder: inRuntime('sandbox'),
         application,
-        hidden: [...linux.logins, ...linux.services],
+        hidden: [...linux.logins, ...linux.session],
         startup: linux.startup,
+        startupRecord: startupRecord(userData),
         trash: homeTrashFolder(places.homePath, {}),
         fixed: foldersAround([...application, ...linux.logins, ...linux.startup], places.homePath),
-        // Not "data", where the engine keeps the chats.
-        open: ['cache', 'state', 'xdg-config'].map(inRuntime),
+        open: linux.sessionTools,
+        terminals: { place: linux.terminals, own: inRuntime('tmp/terminals') },
       },
     }),
   };

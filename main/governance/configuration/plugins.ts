@@ -54,6 +54,7 @@ function pluginOptions(
           ripgrepExecutable: toolPolicy.ripgrepExecutable,
         }),
         ...(toolPolicy.memberFolders && { memberFolders: toolPolicy.memberFolders }),
+        ...(toolPolicy.programRoots && { programRoots: toolPolicy.programRoots }),
         ...(toolPolicy.commandPlaces && { commandPlaces: toolPolicy.commandPlaces }),
         scratchRoots: toolPolicy.scratchRoots ?? [],
         workspaceDirectoryAliases: toolPolicy.workspaceDirectoryAliases ?? [],

@@ -6,19 +6,22 @@ import type { PathInspection, PolicyScope } from './path-inspection.ts';
 /** Whether only a card of its own can let a command have this target: no grant for a program reaches so far. */
 export function needsOwnCard(scope: PolicyScope, target: PathInspection, sessionId?: string): boolean {
   const { policy, ownAttachments } = scope;
-  const places = policy.commandPlaces;
+  const { commandPlaces: places, programRoots = [] } = policy;
   if (!places) return false;
   const reaches = (roots: readonly string[]) =>
     target.approvalBoundaries.some((boundary) => roots.includes(boundary));
   const isShown =
     policy.readOnlyRoots.some((root) => isWithin(root, target.path)) ||
     (sessionId !== undefined && ownAttachments?.has(sessionId, target.path));
-  return reaches(places.startup) || (!isShown && reaches([...places.application, ...places.hidden]));
+  return (
+    reaches([...places.startup, ...programRoots]) ||
+    (!isShown && reaches([...places.application, ...places.hidden]))
+  );
 }
 
 /** What a command may see and change, after its targets were allowed. */
 export function commandReach(
-  { policy, sessionFiles, ownAttachments }: PolicyScope,
+  { policy, directory: folder, sessionFiles, ownAttachments }: Omit<PolicyScope, 'fs'>,
   targets: readonly PathInspection[],
   sessionId: string,
 ): CommandReach | undefined {
@@ -26,7 +29,8 @@ export function commandReach(
   if (!places) return undefined;
   const { application, fixed, hidden, startup, open } = places;
   const attachments = ownAttachments?.of(sessionId) ?? [];
-  const readable = [...policy.readOnlyRoots, ...attachments];
+  const { programRoots = [] } = policy;
+  const readable = [...policy.readOnlyRoots, ...programRoots, ...attachments];
   const allowed = targets.flatMap(({ path: target, directory, approvalBoundaries }) => {
     // A folder that holds all of the application's data stays closed, whatever was approved in it.
     if (approvalBoundaries.length === 0 || application.some((root) => isWithin(target, root))) return [];
@@ -42,6 +46,7 @@ export function commandReach(
       ...(policy.scratchRoots ?? []),
       ...(sessionFiles ? [sessionFiles.directory] : []),
       ...open,
+      ...(programRoots.some((root) => isWithin(root, folder)) ? [folder] : []),
       ...allowed,
     ],
     startup: startup.filter((place) => !allowed.some((root) => isWithin(root, place))),

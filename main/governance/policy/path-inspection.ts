@@ -101,7 +101,7 @@ function orDenied<Value>(look: Promise<Value>): Promise<Value | null> {
 }
 
 function boundariesOf(
-  { policy, sessionFiles }: PolicyScope,
+  { policy, directory, sessionFiles }: PolicyScope,
   place: string,
   write: boolean,
   isAttachment: boolean,
@@ -118,6 +118,10 @@ function boundariesOf(
     throw new PolicyPathDeniedError('These files belong to another member of this computer.');
   }
   const readOnlyRoots = policy.readOnlyRoots.filter(holds);
+  const isOwnFolder = isWithin(directory, place);
+  const programRoots = policy.programRoots?.filter(
+    (root) => holds(root) && !(isOwnFolder && isWithin(root, directory)),
+  );
   const isExempt =
     isOwnTemporary ||
     isAttachment ||
@@ -126,7 +130,7 @@ function boundariesOf(
   return [
     ...sensitiveBoundaries(place, write),
     ...(isExempt ? [] : policy.protectedRoots.filter(holds)),
-    ...(write ? readOnlyRoots : []),
+    ...(write ? [...readOnlyRoots, ...(programRoots ?? [])] : []),
     ...(isEnvironmentFile(path.basename(place)) ? [place] : []),
   ];
 }

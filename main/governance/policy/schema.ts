@@ -23,6 +23,8 @@ export const ToolPolicySchema = z.strictObject({
     .exactOptional(),
   /** Free to read; a change needs approval. */
   readOnlyRoots: z.array(PathSchema).max(100_000),
+  /** What the application runs outside the sandbox. Only a chat that works in such a folder changes it freely. */
+  programRoots: z.array(PathSchema).max(32).exactOptional(),
   /** For systems that can keep commands to their places. */
   commandPlaces: z
     .strictObject({
@@ -34,15 +36,19 @@ export const ToolPolicySchema = z.strictObject({
       /** The application's data and key. An approved command sees no more of them than the files that it names. */
       application: z.array(PathSchema).max(8),
       /** Protected roots that do not exist for a command, unless its own card names them. */
-      hidden: z.array(PathSchema).max(64),
-      /** Read-only roots with programs that start by themselves. A command changes them only by its own card. */
-      startup: z.array(PathSchema).max(64),
+      hidden: z.array(PathSchema).max(256),
+      /** Read-only roots with programs that start by themselves. */
+      startup: z.array(PathSchema).max(256),
+      /** What is watched there; no command sees it. */
+      startupRecord: PathSchema,
       /** Where files go that a command has put there all the same. */
       trash: PathSchema,
       /** Folders around all these, which a command could otherwise move away and replace. */
-      fixed: z.array(PathSchema).max(64),
-      /** Where programs keep their caches and settings, in the application's data. */
-      open: z.array(PathSchema).max(8),
+      fixed: z.array(PathSchema).max(256),
+      /** Places inside the hidden ones that command-line tools need. */
+      open: z.array(PathSchema).max(64),
+      /** Where terminals are kept that outlive their window, and the folder that commands find there instead. */
+      terminals: z.strictObject({ place: PathSchema, own: PathSchema }),
     })
     .exactOptional(),
   connectorRules: z.record(z.string(), ToolActionSchema),

@@ -141,10 +141,13 @@ export class StaleFileCleanup {
       ...(isUuid(organizationId) && isUuid(accountId)
         ? [
             ...within(engine, ['tmp', 'cache', 'data/opencode/tool-output', 'data/opencode/plans']),
+            ...(await areaWithoutLinks(engine, ['home', '.cache'])),
             { folder: chats, isInUse: this.#options.chatExists },
           ]
         : []),
-      ...(await Promise.all(projects.map(projectTempArea))).flat(),
+      ...(
+        await Promise.all(projects.map((project) => areaWithoutLinks(project, PROJECT_TEMP_FOLDER)))
+      ).flat(),
     ];
   }
 }
@@ -153,11 +156,11 @@ function namesIn(folder: string): Promise<string[]> {
   return readdir(folder).catch(() => []);
 }
 
-/** Others can write to a shared project, so a link there must not lead the cleanup elsewhere. */
-async function projectTempArea(project: string): Promise<Area[]> {
-  if (!path.isAbsolute(project)) return [];
-  let folder = project;
-  for (const name of PROJECT_TEMP_FOLDER) {
+/** For places where others can write, colleagues or agents' commands: a link must not lead the cleanup elsewhere. */
+async function areaWithoutLinks(root: string, names: readonly string[]): Promise<Area[]> {
+  if (!path.isAbsolute(root)) return [];
+  let folder = root;
+  for (const name of names) {
     folder = path.join(folder, name);
     if (!(await lstat(folder).catch(() => null))?.isDirectory()) return [];
   }

@@ -88,13 +88,13 @@ async function refreshes(paths: EnvironmentPaths, { refresh, helper }: EnsureOpt
 }
 
 async function make(build: Build, paths: EnvironmentPaths, options: EnsureOptions): Promise<void> {
-  const { python, signal } = build;
+  const { python, signal, confine } = build;
   if (options.create) await options.create();
   else {
     const env = { ...build.env, VIRTUAL_ENV: '', UV_PROJECT_ENVIRONMENT: '' };
     // Isolated, or a "venv.py" in the current folder would run in the module's place.
     const venv = [python, '-I', '-m', 'venv', ...(options.withoutPip ? ['--without-pip'] : [])];
-    await runProcessTree({ env, signal }, [...venv, paths.environment], VENV_TIMEOUT_MS);
+    await runProcessTree({ env, signal, confine }, [...venv, paths.environment], VENV_TIMEOUT_MS);
   }
   if (!(await exists(paths.interpreter))) throw new Error('The new environment has no interpreter.');
   if (options.python3 && build.system === 'win32')

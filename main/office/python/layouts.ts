@@ -33,8 +33,9 @@ export interface AccountLayout extends Toolchain {
 export interface WorkspaceLayout extends Toolchain {
   readonly state: string;
   readonly chat: EnvironmentPaths;
-  /** Absent for a legacy environment, which has Office packages of its own. */
-  readonly shared: EnvironmentPaths | undefined;
+  readonly shared: EnvironmentPaths;
+  /** The chat's environment has Office packages of its own. */
+  readonly isLegacy: boolean;
   readonly usesAppBase: boolean;
   readonly portable: boolean;
 }
@@ -85,7 +86,16 @@ export async function workspacePythonLayout(
   const account = await accountPythonLayout(variables, system);
   if (!account) return undefined;
   const { python, uvBin, office, state, appBase, packageKeys } = account;
-  const common = { system, python, uvBin, office, state };
+  const common = {
+    system,
+    python,
+    uvBin,
+    office,
+    state,
+    shared: environmentPaths(appBase ?? account.accountBase, account),
+    usesAppBase: appBase !== undefined,
+    portable: account.portable,
+  };
   const folder = await realpath(directory);
 
   const legacyKey = folderKey(folder, python, ...packageKeys);
@@ -96,15 +106,13 @@ export async function workspacePythonLayout(
   for (const legacy of new Set(legacyFolders)) {
     if (!(await exists(legacy))) continue;
     const chat = environmentPaths(legacy, account);
-    return { ...common, chat, shared: undefined, usesAppBase: false, portable: false };
+    return { ...common, chat, isLegacy: true };
   }
   const key = folderKey(folder, account.interpreterKey, ...packageKeys, SHARED_OFFICE_LAYOUT);
   return {
     ...common,
     chat: environmentPaths(environmentFolder(state, system, 'projects', key), account),
-    shared: environmentPaths(appBase ?? account.accountBase, account),
-    usesAppBase: appBase !== undefined,
-    portable: account.portable,
+    isLegacy: false,
   };
 }
 

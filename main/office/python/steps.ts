@@ -3,10 +3,15 @@ import { runProcess } from '../../support/child-process.ts';
 import type { Variables } from './layouts.ts';
 import type { Toolchain } from './paths.ts';
 
+/** Gives the words that keep a program to the places of an agent's commands. */
+export type Confine = <Result>(run: (launcher: readonly string[]) => Promise<Result>) => Promise<Result>;
+
 /** What every step of a preparation runs with. */
 export interface Build extends Toolchain {
   readonly env: Variables;
   readonly signal?: AbortSignal | undefined;
+  /** For environments that commands can change: a step would run whatever they have put there. */
+  readonly confine?: Confine | undefined;
 }
 
 /** Keeps the member's own Python settings out of a preparation. */
@@ -25,11 +30,15 @@ export function buildVariables(given: Variables, cache: string): Variables {
 
 /** Rejects unless the program exits with 0. A run that is cut short ends with everything it started. */
 export async function runProcessTree(
-  { env, signal }: Pick<Build, 'env' | 'signal'>,
-  [program = '', ...words]: readonly string[],
+  { env, signal, confine = (run) => run([]) }: Pick<Build, 'env' | 'signal' | 'confine'>,
+  command: readonly string[],
   timeoutMs: number,
 ): Promise<void> {
-  const { code, stopped, stderr } = await runProcess(program, words, { env, signal, timeoutMs });
+  const { code, stopped, stderr } = await confine((launcher) => {
+    const [first = '', ...rest] = [...launcher, ...command];
+    return runProcess(first, rest, { env, signal, timeoutMs });
+  });
+  const [program, ...words] = command;
   if (stopped === 'timeout') throw new Error(`Command timed out after ${timeoutMs} ms: ${program}`);
   if (stopped === 'output-limit') throw new RangeError(`Command wrote too much output: ${program}`);
   if (code === 0) return;

@@ -5,7 +5,7 @@ import { installOfficePackages, linkSharedOffice, pointAtSharedOffice } from './
 import { REAL_SYSTEM, type EnvironmentPaths, type PythonSystem } from './paths.ts';
 import { PythonPreparationError, type Preparations } from './preparations.ts';
 import { commandUsesPython } from './python-commands.ts';
-import { buildVariables, type Build } from './steps.ts';
+import { buildVariables, type Build, type Confine } from './steps.ts';
 import { chatLaunchers, launcherFolder, linkWindowsEnvironment } from './windows-launchers.ts';
 
 /** Keeps a command that reaches some other Python from changing it. */
@@ -27,6 +27,7 @@ interface WorkspacePythonOptions {
   /** Resolves when the application has its base ready. */
   readonly prepareAppBase: () => Promise<unknown>;
   readonly system?: PythonSystem;
+  readonly confine?: Confine | undefined;
 }
 
 /** The Python environment of one chat folder, made when it is first needed. */
@@ -41,25 +42,26 @@ export class WorkspacePython {
   async shellVariables(command: string | undefined, own: Variables): Promise<Record<string, string>> {
     const layout = await this.#layout();
     if (!layout) return {};
-    const { variables, preparations } = this.#options;
+    const { variables, preparations, confine } = this.#options;
     const full = chatVariables(layout, own['PATH'] ?? variables['PATH'] ?? variables['Path']);
     if (command !== undefined && !commandUsesPython(command))
       return (await isPrepared(layout.chat, layout.python)) ? full : PYTHON_GUARD;
-    const build = { ...layout, env: { ...variables, ...own, ...full } };
+    const build = { ...layout, env: { ...variables, ...own, ...full }, confine };
     await preparations.prepare(layout.chat.environment, () => this.#prepareChat(build, layout));
     return full;
   }
 
-  /** The interpreter that has the Office packages and none of the chat's own; undefined without a managed Python. */
+  /**
+   * The interpreter that has the Office packages and none of the chat's own; undefined without a managed Python. What
+   * it runs is kept to no places, so it never comes from a folder of the chat's.
+   */
   async officeInterpreter(): Promise<string | undefined> {
     const layout = await this.#layout();
     if (!layout) return undefined;
-    const { variables, preparations } = this.#options;
+    const { variables } = this.#options;
     const build = { ...layout, env: buildVariables(variables, path.join(layout.state, 'cache')) };
-    const { chat, shared } = layout;
-    if (shared) await this.#prepareBase(build, layout, shared);
-    else await preparations.prepare(chat.environment, () => ensureLegacy(build, chat));
-    return (shared ?? chat).interpreter;
+    await this.#prepareBase(build, layout);
+    return layout.shared.interpreter;
   }
 
   #layout() {
@@ -69,8 +71,8 @@ export class WorkspacePython {
 
   async #prepareChat(build: Build, layout: WorkspaceLayout): Promise<void> {
     const { chat, shared, python, portable } = layout;
-    if (!shared) return ensureLegacy(build, chat);
-    await this.#prepareBase(build, layout, shared);
+    if (layout.isLegacy) return ensureLegacy(build, chat);
+    await this.#prepareBase(build, layout);
     const isWindows = layout.system === 'win32';
     // The application looks after the launchers of its own base.
     if (isWindows && !layout.usesAppBase) {
@@ -88,7 +90,7 @@ export class WorkspacePython {
     });
   }
 
-  #prepareBase(build: Build, { usesAppBase, portable }: WorkspaceLayout, base: EnvironmentPaths) {
+  #prepareBase(build: Build, { usesAppBase, portable, shared: base }: WorkspaceLayout) {
     const { preparations, prepareAppBase } = this.#options;
     return preparations.prepare(base.environment, async () => {
       const seed = () => installOfficePackages(build, base);

@@ -2,9 +2,11 @@ import process from 'node:process';
 import { CapabilityFailure } from '../../contracts/agents/failures.ts';
 import { COMPUTER_CAPABILITY_ID } from '../../contracts/agents/toolsets.ts';
 import type { PluginInput } from '../../contracts/engine/plugin.ts';
-import type { GatewayPluginOptions } from '../../governance/records.ts';
+import { commandReach } from '../../governance/policy.ts';
+import type { GatewayPluginOptions, ToolPolicy } from '../../governance/records.ts';
 import { ComputerRuntime, ExcelRuntime, SharedExcelServers } from '../../office/toolsets.ts';
-import { Preparations, WorkspacePython } from '../../office/workspace-python.ts';
+import { Preparations, WorkspacePython, type Confine } from '../../office/workspace-python.ts';
+import { commandSandbox } from '../../support/command-sandbox.ts';
 import { deadlineSignal } from '../../support/deadline.ts';
 import type { RequestCapability } from '../bridge/client.ts';
 import type { CapabilityProviders } from '../capabilities/loader.ts';
@@ -31,6 +33,7 @@ export function createOfficeServices(
     directory,
     variables: environment ?? process.env,
     preparations,
+    confine: options.toolPolicy && confineTo(options.toolPolicy, directory),
     prepareAppBase: async () => request({ action: 'python.prepare' }, deadlineSignal(PYTHON_BASE_WAIT_MS)),
   });
   const bridge = options.toolPolicy && options.capabilityManagement;
@@ -41,6 +44,17 @@ export function createOfficeServices(
     python,
     excel: new ExcelRuntime({ ...folder, servers, interpreter, generation: bridge.token }),
     computer: options.computerUse ? new ComputerRuntime(folder, request) : undefined,
+  };
+}
+
+/** The same places that a chat's commands have before a card opens any. */
+function confineTo(policy: ToolPolicy, directory: string): Confine | undefined {
+  const reach = commandReach({ policy, directory }, [], '');
+  if (!reach || !policy.commandPlaces) return undefined;
+  const sandbox = commandSandbox(policy.commandPlaces);
+  return async (run) => {
+    const launcher = await sandbox.launcher(reach);
+    return run(launcher).finally(() => sandbox.ended());
   };
 }
 

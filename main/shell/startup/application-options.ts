@@ -4,6 +4,7 @@ import process from 'node:process';
 import { createEngineRuntime } from '../../composition/engine.ts';
 import type { ProductionApplicationOptions } from '../../composition/options.ts';
 import type { RecordDiagnostic } from '../../contracts/diagnostics/events.ts';
+import { startupWatchAfterwards } from '../../engine/policy-roots.ts';
 import {
   resolveOpenCodeArtifactPlatform,
   resolveOpenCodeDesktopResourcePaths,
@@ -38,7 +39,11 @@ export function applicationOptions(
     }),
     userDataPath,
     homePath: settings.homePath,
-    hostEnvironment: once(() => discoverSidecarHostEnvironment(process.env, host.system, startup.signal)),
+    hostEnvironment: once(async () => {
+      // The login shell would run what an agent's command has left there when the application was killed.
+      await startupWatchAfterwards(userDataPath, settings.homePath).resume();
+      return discoverSidecarHostEnvironment(process.env, host.system, startup.signal);
+    }),
     record,
   };
   return {
