@@ -67,7 +67,7 @@ test('a sign-in in the browser can be given up', async () => {
 
 test('a forgotten password is replaced through the mailed link', async () => {
   const { page } = ida;
-  await page.click('button', 'Vergessen?');
+  await page.click('button', 'Passwort vergessen?');
   await ida.fill('E-Mail', EMAIL);
   await page.press('Enter');
   await page.find('StaticText', /ein Link unterwegs/);

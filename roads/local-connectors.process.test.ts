@@ -64,7 +64,7 @@ test('an administrator makes a connector of a service’s metadata', async () =>
   await typeLogin(password);
   await page.click('checkbox', 'Orders');
   await page.click('checkbox', 'Customers');
-  await page.click('button', 'Test and go on');
+  await page.click('button', 'Test and continue');
   await page.find('StaticText', /Records read from Customers: 3/);
   await desktop.fill('Name of the connector', 'warehouse');
   await page.find('StaticText', 'Another connector has this name.');
@@ -145,7 +145,7 @@ test('the administrator adds a data set and shares a login, which nobody then ty
   await page.click('button', 'Data sets: Sales');
   await typeLogin(password);
   await page.click('checkbox', 'OrderLines');
-  await page.click('button', 'Test and go on');
+  await page.click('button', 'Test and continue');
   await page.click('button', 'Update');
   await page.find('StaticText', 'Sales is updated for all members.');
   await page.press('Escape');
