@@ -153,7 +153,10 @@ export class SqliteConnection {
   }
 
   #prepare(sql: string): StatementSync {
-    const statement = this.#statements.get(sql) ?? this.#database.prepare(sql.replaceAll(BOUND_VALUE, '+$&'));
+    const known = this.#statements.get(sql);
+    // Long texts are slow keys, and while there is room their order does not matter.
+    if (known && this.#statements.size < MAXIMUM_STATEMENTS) return known;
+    const statement = known ?? this.#database.prepare(sql.replaceAll(BOUND_VALUE, '+$&'));
     // Most recently used last, so that the first is the one to evict.
     this.#statements.delete(sql);
     this.#statements.set(sql, statement);

@@ -66,6 +66,13 @@ async function prepare(
   const { sessionId, organizationId } = binding;
   const { selectedModelId, skillSelections, connectorServerIds, delivery, quotaRecoveryMessageId, note } =
     request;
+  // Beside the question to the backend. What fails here is told after what the policy refuses.
+  const resolved = Promise.all([
+    folderOf(context, binding),
+    resolveFiles(context, binding, request),
+    agentFor(context, binding, request.selectedAgent),
+  ]);
+  resolved.catch(() => undefined);
   const { skills, ...model } = PromptAuthorizationSchema.parse(
     await context.options.promptPolicy.authorize({
       sessionId,
@@ -75,14 +82,15 @@ async function prepare(
       connectorServerIds,
     }),
   );
+  const [directory, files, agent] = await resolved;
   return {
     sessionId,
     messageId: request.messageId ?? null,
     text: request.text,
     model,
-    directory: await folderOf(context, binding),
-    files: await resolveFiles(context, binding, request),
-    agent: await agentFor(context, binding, request.selectedAgent),
+    directory,
+    files,
+    agent,
     variant: request.modelVariant,
     ...defined({ delivery, quotaRecoveryMessageId, note, skills: skills?.length ? skills : undefined }),
   };
