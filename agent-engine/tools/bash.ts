@@ -115,5 +115,10 @@ async function watch(
   if (isCut) output = `(Earlier output was dropped.)\n${output}`;
   if (!inTime) return { startedAt, output, exit: null, outcome: 'timed_out' };
   const exit = running.child.exitCode;
-  return { startedAt, output, exit, outcome: exit === null ? 'unknown' : exit === 0 ? 'succeeded' : 'failed' };
+  return {
+    startedAt,
+    output,
+    exit,
+    outcome: exit === null ? 'unknown' : exit === 0 ? 'succeeded' : 'failed',
+  };
 }
