@@ -220,6 +220,8 @@ export const chats: Translation<typeof source> = {
     folderMissing:
       'La carpeta de este proyecto no está en este ordenador. Vincúlala desde la página Archivos del proyecto.',
     folderGone: 'No se encuentra la carpeta de este chat. Vuelve a ponerla donde estaba o trabaja en otra.',
+    folderUnreachable:
+      'No se puede acceder a «{folder}». Vuelve a enviar el mensaje cuando la carpeta esté disponible o trabaja en otra.',
     wholeDrive: 'No se puede elegir una unidad entera. Elige una carpeta dentro de ella.',
     stopFailed: 'No se pudo detener al agente. Inténtalo de nuevo.',
     changed: 'Esto ha cambiado entretanto. Revísalo e inténtalo de nuevo.',

@@ -66,7 +66,7 @@ export const chats: Translation<typeof source> = {
   goOnPrompt: 'Reprends là où tu t’es arrêté.',
   list: {
     label: 'Vos discussions',
-    search: 'Rechercher un titre',
+    search: 'Rechercher',
     searchArchived: 'Rechercher dans les archives',
     archived: 'Discussions archivées',
     pinned: 'Épinglées',
@@ -224,6 +224,8 @@ export const chats: Translation<typeof source> = {
       'Le dossier de ce projet n’est pas sur cet ordinateur. Liez-le depuis la page Fichiers du projet.',
     folderGone:
       'Le dossier de cette discussion est introuvable. Remettez-le à sa place ou travaillez dans un autre.',
+    folderUnreachable:
+      '« {folder} » est inaccessible. Renvoyez votre message quand le dossier sera de nouveau là, ou travaillez dans un autre.',
     wholeDrive: 'Un lecteur entier ne peut pas être choisi. Choisissez un dossier qui s’y trouve.',
     stopFailed: 'L’agent n’a pas pu être arrêté. Réessayez.',
     changed: 'Cela a changé entre-temps. Vérifiez et réessayez.',
@@ -371,7 +373,7 @@ export const chats: Translation<typeof source> = {
       'Le dossier de ce projet n’est pas sur cet ordinateur, cette discussion utilise donc votre dossier privé.',
     inPrivate: 'Demander dans mon dossier privé',
     item: 'En discuter',
-    ask: 'Posez une question sur cette vue',
+    ask: 'Posez une question ici',
     label: 'Discussion',
     show: 'Afficher la discussion',
     enlarge: 'Pleine hauteur',

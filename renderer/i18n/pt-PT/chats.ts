@@ -220,6 +220,8 @@ export const chats: Translation<typeof source> = {
     folderMissing:
       'A pasta deste projeto não está neste computador. Associe-a na página Ficheiros do projeto.',
     folderGone: 'A pasta desta conversa não foi encontrada. Volte a pô-la onde estava ou trabalhe noutra.',
+    folderUnreachable:
+      'Não é possível aceder a «{folder}». Volte a enviar a mensagem quando a pasta estiver disponível ou trabalhe noutra.',
     wholeDrive: 'Não é possível escolher uma unidade inteira. Escolha uma pasta dentro dela.',
     stopFailed: 'Não foi possível parar o agente. Tente de novo.',
     changed: 'Isto mudou entretanto. Veja e tente de novo.',
