@@ -1,5 +1,6 @@
 import type { MarkedToken, Token } from 'marked';
 import { Fragment, type ReactNode } from 'react';
+import { revealBidi } from '../../../main/contracts/values/text.ts';
 import { Link, Picture } from './links.tsx';
 
 export function inline(tokens: readonly Token[] | undefined): ReactNode {
@@ -46,14 +47,6 @@ function plainText(tokens: readonly Token[]): string {
         : decodeEntities('text' in token ? String(token.text) : ' '),
     )
     .join('');
-}
-
-/** Writes direction controls out: they would make code read differently from what is copied. */
-export function revealBidi(code: string): string {
-  return code.replaceAll(
-    /[\u202A-\u202E\u2066-\u2069]/g,
-    (control) => `\\u{${control.charCodeAt(0).toString(16)}}`,
-  );
 }
 
 /** An override turns all that follows it round. Right-to-left scripts need none. */

@@ -1,9 +1,10 @@
 import type { MarkedToken, Token, Tokens } from 'marked';
 import { memo, useMemo, useState, type ReactNode } from 'react';
+import { revealBidi } from '../../../main/contracts/values/text.ts';
 import { classes } from '../classes.ts';
 import { CopyButton } from '../copy-button.tsx';
 import { lexBlocks, StreamingLexer } from './blocks.ts';
-import { inline, revealBidi } from './inline.tsx';
+import { inline } from './inline.tsx';
 import css from './markdown.module.css';
 
 /** Finished groups are neither rendered again nor, out of sight, laid out. */

@@ -5,12 +5,12 @@ import {
   EMBEDDED_MEDIA_SCHEME,
   type EmbeddedMarkdownMedia,
 } from '../../../../main/contracts/ipc/markdown-media.ts';
+import { revealBidi } from '../../../../main/contracts/values/text.ts';
 import { useDraft } from '../../../app/drafts.tsx';
 import { useRuntime } from '../../../data/context.tsx';
 import { useTexts } from '../../../i18n/context.tsx';
 import { Button } from '../../../parts/button.tsx';
 import { focusSoon } from '../../../parts/focus.ts';
-import { revealBidi } from '../../../parts/markdown/inline.tsx';
 import { MarkdownTargetsContext, type MarkdownTargets } from '../../../parts/markdown/links.tsx';
 import { Markdown } from '../../../parts/markdown/markdown.tsx';
 import { useChats } from '../../chats/state/context.tsx';
