@@ -41,6 +41,23 @@ test('a value comes back with the version it was written in, for the same accoun
   expect(state.purgeAccount(accountId)).toBe(1);
 });
 
+test('a record that is remembered is decoded once, and shows each change whoever made it', () => {
+  const { connection, state } = store();
+  let decoded = 0;
+  const counting = { ...codec, remembers: true, decode: (value: JsonValue) => [value, (decoded += 1)] };
+  const address = { scope: organization, namespace: 'chats', key: 'one' };
+  const read = () => state.get({ ...address, codec: counting })?.value;
+  state.set({ ...address, codec, value: 'first', updatedAt: now });
+  expect([read(), read()]).toEqual([
+    ['first', 1],
+    ['first', 1],
+  ]);
+  connection.exec(`UPDATE device_state SET value_json = '"second"'`);
+  expect(read()).toEqual(['second', 2]);
+  connection.exec(`UPDATE device_state SET value_json = '"first"', schema_version = 3`);
+  expect(read()).toEqual(['first', 3]);
+});
+
 test('credentials and oversized values stay out, and an unreadable value is told apart', () => {
   const { state } = store(100);
   const write =

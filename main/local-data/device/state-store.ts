@@ -199,6 +199,7 @@ export class SqliteDeviceStateRepository {
   }
 
   purgeOrganization(scope: LocalDataScope): number {
+    this.#remembered.clear();
     return this.#connection.run(
       'DELETE FROM device_state WHERE account_id = @accountId AND organization_id = @organizationId',
       { ...normalizeScope(scope) },
@@ -206,6 +207,7 @@ export class SqliteDeviceStateRepository {
   }
 
   purgeAccount(accountId: string): number {
+    this.#remembered.clear();
     assertUuid(accountId, 'accountId');
     return this.#connection.run('DELETE FROM device_state WHERE account_id = @accountId', {
       accountId: accountId.toLowerCase(),
@@ -213,6 +215,7 @@ export class SqliteDeviceStateRepository {
   }
 
   purgeAll(): number {
+    this.#remembered.clear();
     return this.#connection.run('DELETE FROM device_state').changes;
   }
 
