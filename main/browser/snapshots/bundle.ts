@@ -4,6 +4,7 @@ import path from 'node:path';
 import { PreviewUnavailableError } from '../../contracts/ipc/previews.ts';
 import { validVirtualPath } from '../../contracts/values/virtual-path.ts';
 import { isInside } from '../../support/contained-path.ts';
+import { inExactFolder } from '../../support/exact-path.ts';
 import { statWithoutLinks } from '../../support/link-free-path.ts';
 import { removeTree } from '../../support/remove-tree.ts';
 import { fileIdentity, SteadyFile } from '../../support/steady-file.ts';
@@ -131,7 +132,7 @@ class BundleBuilder {
     diagnostics?.stage('open-source');
     // Not a comparison with the canonical path, which may differ in letter case or in the form of an accent.
     if (!(await statWithoutLinks(resource.file))) throw new PreviewUnavailableError();
-    const source = await SteadyFile.open(resource.file);
+    const source = await inExactFolder(resource.file, (place) => SteadyFile.open(place));
     try {
       diagnostics?.opened(source.status);
       if (source.isHardLinked || source.size > limit) throw new PreviewUnavailableError();
