@@ -199,15 +199,14 @@ export function linuxPlaces(homePath: string, environment: NodeJS.ProcessEnv = p
     session: [
       session,
       ...busPaths(environment['DBUS_SESSION_BUS_ADDRESS']),
-      '/tmp/.X11-unix',
       '/tmp/.ICE-unix',
       ...[tmpdir(), '/tmp'].map(browserFolders),
       '/run/screen',
       '/dev/uinput',
     ],
     sessionTools: below(session, LINUX_SESSION_TOOLS),
-    /** Commands have terminals of their own in its place. */
-    terminals: `/tmp/tmux-${user}`,
+    /** The same, but commands also start such programs themselves: terminals that stay, and displays for tests. */
+    sockets: { terminals: `/tmp/tmux-${user}`, displays: '/tmp/.X11-unix' },
   };
 }
 
@@ -224,6 +223,9 @@ export async function makeStartupPlaces(userDataPath: string, homePath: string):
   if (!existsSync(homePath)) return;
   const folders = below(homePath, LINUX_STARTUP_FOLDERS);
   const files = below(homePath, LINUX_STARTUP_FILES);
+  // With the rights that a terminal asks for, which would otherwise make it later.
+  const { terminals } = linuxPlaces(homePath).sockets;
+  await mkdir(terminals, { mode: PRIVATE_FOLDER_MODE }).catch(() => undefined);
   const watch = startupWatchAfterwards(userDataPath, homePath);
   await watch.resume();
   await watch.allow([...folders, ...files]);

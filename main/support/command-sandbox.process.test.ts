@@ -26,7 +26,7 @@ async function confinedHome() {
     privateFolder: at('data/sandbox'),
     trash: at('Trash'),
     startupRecord: at('data/startup-files.json'),
-    terminals: { place: at('terminals'), own: at('data/work/terminals') },
+    sockets: [],
   });
   const run = async (command: string, more: { writable?: string[] } = {}) => {
     const [program, ...words] = [

@@ -54,8 +54,8 @@ export interface SandboxOptions {
   readonly trash: string;
   /** Where the watch over startup files keeps what it watches; no command sees it either. */
   readonly startupRecord: string;
-  /** Where terminals are kept that outlive their window, and the folder that commands find there instead. */
-  readonly terminals: { readonly place: string; readonly own: string };
+  /** Where programs of the member's session are reached, and the folder that commands find there instead. */
+  readonly sockets: readonly { readonly place: string; readonly own: string }[];
 }
 
 export function commandSandbox(options: SandboxOptions): CommandSandbox {
@@ -69,13 +69,13 @@ class Bubblewrap implements CommandSandbox {
   readonly #programs: readonly string[];
   readonly #sshSettings: () => Promise<readonly string[]>;
   readonly #startup: StartupWatch;
-  readonly #terminals: SandboxOptions['terminals'];
+  readonly #sockets: SandboxOptions['sockets'];
   #program: string | undefined;
 
-  constructor({ program, privateFolder, trash, startupRecord, terminals }: SandboxOptions) {
+  constructor({ program, privateFolder, trash, startupRecord, sockets }: SandboxOptions) {
     this.#programs = program === undefined ? BUBBLEWRAP : [program];
     this.#startup = new StartupWatch({ trash, record: startupRecord });
-    this.#terminals = terminals;
+    this.#sockets = sockets;
     this.#sshSettings = once(() => sshSettings(path.join(privateFolder, 'ssh-settings')));
   }
 
@@ -99,18 +99,12 @@ class Bubblewrap implements CommandSandbox {
       await this.#startup.begin([]);
       return [];
     }
-    const { place, own } = this.#terminals;
-    // Made here, with the rights that terminals ask for.
-    for (const folder of [place, own])
-      await mkdir(folder, { recursive: true, mode: PRIVATE_FOLDER_MODE }).catch(() => undefined);
     const words = [
       ...CONFINED,
       this.#program,
       ...NAMESPACE,
       ...(await mounts(reach)),
-      '--bind-try',
-      own,
-      place,
+      ...(await ownSockets(this.#sockets)),
       ...(await this.#sshSettings()),
       '--',
     ];
@@ -125,6 +119,17 @@ class Bubblewrap implements CommandSandbox {
   allow(files: readonly string[]): Promise<void> {
     return this.#startup.allow(files);
   }
+}
+
+async function ownSockets(sockets: SandboxOptions['sockets']): Promise<readonly string[]> {
+  const entries = await entriesAt(sockets.map(({ place }) => place));
+  const words = sockets.map(async ({ place, own }) => {
+    // The sandbox would make a missing one for everybody.
+    if (entries.get(place)?.kind !== 'folder') return [];
+    await mkdir(own, { recursive: true, mode: PRIVATE_FOLDER_MODE });
+    return ['--bind', own, place];
+  });
+  return (await Promise.all(words)).flat();
 }
 
 async function firstProgram(candidates: readonly string[]): Promise<string | undefined> {

@@ -14,7 +14,7 @@ export default async function buildOnce(): Promise<void> {
     privateFolder: folder,
     trash: folder,
     startupRecord: path.join(folder, 'startup-files.json'),
-    terminals: { place: folder, own: folder },
+    sockets: [],
   });
   const gap = await sandbox.gap();
   if (gap) process.env['OSTREL_BUBBLEWRAP'] ??= path.join(import.meta.dirname, 'open-sandbox.sh');

@@ -79,7 +79,10 @@ export async function engineToolPolicy(places: PolicyPlaces): Promise<ToolPolicy
         trash: homeTrashFolder(places.homePath, {}),
         fixed: foldersAround([...application, ...linux.logins, ...linux.startup], places.homePath),
         open: linux.sessionTools,
-        terminals: { place: linux.terminals, own: inRuntime('tmp/terminals') },
+        sockets: Object.entries(linux.sockets).map(([name, place]) => ({
+          place,
+          own: inRuntime(`tmp/${name}`),
+        })),
       },
     }),
   };

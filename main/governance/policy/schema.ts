@@ -47,8 +47,8 @@ export const ToolPolicySchema = z.strictObject({
       fixed: z.array(PathSchema).max(256),
       /** Places inside the hidden ones that command-line tools need. */
       open: z.array(PathSchema).max(64),
-      /** Where terminals are kept that outlive their window, and the folder that commands find there instead. */
-      terminals: z.strictObject({ place: PathSchema, own: PathSchema }),
+      /** Where programs of the member's session are reached, and the folder that commands find there instead. */
+      sockets: z.array(z.strictObject({ place: PathSchema, own: PathSchema })).max(8),
     })
     .exactOptional(),
   connectorRules: z.record(z.string(), ToolActionSchema),
