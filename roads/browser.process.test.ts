@@ -59,6 +59,12 @@ describe.skipIf(display === null)("the agent's browser", () => {
     await mara.page.click('button', 'Allow once');
     expect(await chat.answer()).toContain('Downloaded prices.csv.');
     expect(await kept()).toHaveLength(1);
+    await mara.control.answer({ steps: [browse({ kind: 'downloads' })] });
+    await chat.ask('Where is it?');
+    const filePath = /"path":"([^"]+)"/.exec(await lastResult())?.[1];
+    await mara.control.answer({ steps: [{ call: 'read', input: { filePath } }] });
+    await chat.ask('Read it');
+    expect(await mara.lastToolResult()).toContain('Sidama,465');
     // Escape closes the list, and leaves the browser.
     await mara.page.click('textbox', 'Address');
     await mara.page.press('Escape');

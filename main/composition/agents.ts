@@ -89,6 +89,7 @@ function assemble(
     capabilities,
     chats: (): DesktopPrivateHarnessApplication => harness.application,
     relay: (): ProductWindowHarnessRelay => harness.relay,
+    temporaryFiles: (): ChatTemporaryFiles => harness.temporaryFiles,
   });
   const automations: Automations = createAutomations(context, {
     media,

@@ -9,6 +9,7 @@ import type { DesktopChatCapabilities } from '../chat/capabilities.ts';
 import type { DesktopEnvironment } from '../cloud/configuration.ts';
 import type { DesktopPrivateHarnessApplication } from '../harness-state/application.ts';
 import type { ProductWindowHarnessRelay } from '../harness-state/relay.ts';
+import type { ChatTemporaryFiles } from '../harness-state/temporary-files.ts';
 import { LOOPBACK_HOST } from '../support/loopback-server.ts';
 import type { ApplicationContext } from './context.ts';
 
@@ -16,6 +17,7 @@ interface BrowserNeeds {
   readonly capabilities: DesktopChatCapabilities;
   readonly chats: () => DesktopPrivateHarnessApplication;
   readonly relay: () => ProductWindowHarnessRelay;
+  readonly temporaryFiles: () => ChatTemporaryFiles;
 }
 
 /** The agents' browser. Its process starts with the first tab. */
@@ -23,6 +25,7 @@ export function createBrowser({ engine, files, options, previews }: ApplicationC
   const { capabilities, relay } = needs;
   const privateFolder = (name: string) => path.join(options.userDataPath, 'private', name);
   const transfersFolder = privateFolder('browser-transfers');
+  const transfers = new BrowserFiles(transfersFolder, files.resources);
   const wait = { action: 'approval.wait', arguments: {} } as const;
 
   const service: ManagedBrowserService = new ManagedBrowserService(
@@ -47,6 +50,13 @@ export function createBrowser({ engine, files, options, previews }: ApplicationC
         };
         return (await relay().awaitToolApproval(organizationId, request, signal)).allowed;
       },
+      async downloadedFile(scope, sessionId, owner, attachmentHandleId, signal) {
+        const { directory } = await needs.temporaryFiles().directory(scope, sessionId, async () => {
+          signal.throwIfAborted();
+          await capabilities.assertBoundSession(scope, sessionId);
+        });
+        return transfers.copyForAgent({ scope, owner }, attachmentHandleId, directory, signal);
+      },
       previewSource: (...request) => browserPreviewSource(needs.chats(), ...request),
     },
     (driverNeeds) =>
@@ -55,7 +65,7 @@ export function createBrowser({ engine, files, options, previews }: ApplicationC
         ...options.embeddedPages,
         system: options.platform,
         profilesFolder: privateFolder('browser-profiles'),
-        files: new BrowserFiles(transfersFolder, files.resources),
+        files: transfers,
         knownSite: practiceSite(options.environment),
         previewStorage: new BrowserPreviewStorage(previews.pages.storageRoot),
         previewNetwork: previews.pages.network,

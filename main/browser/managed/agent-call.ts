@@ -3,6 +3,7 @@ import type { BrowserOperation } from '../../contracts/agents/browser.ts';
 import { CapabilityFailure } from '../../contracts/agents/failures.ts';
 import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { isAskedByAnotherChat } from '../../contracts/harness/internal-agents.ts';
+import { fieldsOf, itemsOf } from '../../contracts/values/records.ts';
 import { anySignal, raceSignal } from '../../support/wait.ts';
 import { SUPERSEDED } from './failures.ts';
 import type { BrowserAuthority, BrowserDriver, RunContext } from './ports.ts';
@@ -165,11 +166,32 @@ export class AgentCall {
       const source = await service.authority.previewSource(this.#scope, sessionId, operation.path, signal);
       await this.#recheckRun(signal);
       result = await driver.preview(this.#owner, source, signal, onTabUsed);
-    } else result = await driver.execute(this.#owner, operation, signal, onTabUsed);
+    } else {
+      const answer = await driver.execute(this.#owner, operation, signal, onTabUsed);
+      result = await this.#withPaths(answer, signal);
+    }
     await this.#recheckRun(signal);
     if (!hasControl()) throw new Error('Browser control changed; observation discarded.');
     service.publish(this.#owner);
     return result;
+  }
+
+  /** Only where the agent asked for downloads. The list beside every other answer stays short. */
+  async #withPaths(answer: object, signal: AbortSignal): Promise<object> {
+    const { sessionId, operation } = this.#request;
+    const withPath = async (download: unknown) => {
+      const { attachmentHandleId: handle } = fieldsOf(download);
+      if (typeof handle !== 'string') return download;
+      const { authority } = this.#service;
+      // Without its path the download is still complete, and can be uploaded.
+      const path = await authority
+        .downloadedFile(this.#scope, sessionId, this.#owner, handle, signal)
+        .catch(() => undefined);
+      return { ...fieldsOf(download), path };
+    };
+    if ('download' in answer) return { ...answer, download: await withPath(answer.download) };
+    if (operation.kind !== 'downloads' || !('downloads' in answer)) return answer;
+    return { ...answer, downloads: await Promise.all(itemsOf(answer.downloads).map(withPath)) };
   }
 
   async #recheckRun(signal: AbortSignal): Promise<void> {

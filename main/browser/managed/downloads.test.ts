@@ -1,4 +1,5 @@
-import { readdirSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { TestDevice } from '../../harness-state/testing/device.ts';
@@ -116,6 +117,27 @@ test.each<[string, () => Response, boolean]>([
     .download({ scope: device.scope as LocalDataScope, owner: 'chat' }, download, signal)
     .catch(({ code, message }: Error & { code?: string }) => code ?? message);
   expect([error, readdirSync(device.path('transfers'))]).toEqual([failure, []]);
+});
+
+test("the agent's copy of a download has its name, keeps what the agent changed, and goes through no link", async () => {
+  const device = new TestDevice();
+  const chat = { scope: device.scope as LocalDataScope, owner: 'chat' };
+  const files = new BrowserFiles(device.path('transfers'), device.registry());
+  const [temporary, elsewhere] = [device.path('temporary'), device.path('elsewhere')];
+  for (const folder of [temporary, elsewhere]) mkdirSync(folder);
+  const staged = device.write('content', 'origin,price');
+  const { attachmentHandleId } = await files.publish(chat, { path: staged, filename: 'prices.csv' }, signal);
+  const copy = () => files.copyForAgent(chat, attachmentHandleId, temporary, signal);
+  const file = await copy();
+  expect([path.basename(file), readFileSync(file, 'utf8')]).toEqual(['prices.csv', 'origin,price']);
+  writeFileSync(file, 'sorted');
+  expect([await copy(), readFileSync(file, 'utf8')]).toEqual([file, 'sorted']);
+
+  const downloads = path.join(temporary, 'downloads');
+  rmSync(downloads, { recursive: true });
+  symlinkSync(elsewhere, downloads);
+  await expect(copy()).rejects.toThrow();
+  expect(readdirSync(elsewhere)).toEqual([]);
 });
 
 test.each([

@@ -1,11 +1,15 @@
-import { constants, mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs';
-import { copyFile, lstat, open } from 'node:fs/promises';
+import { randomUUID } from 'node:crypto';
+import { constants, createReadStream, mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs';
+import { copyFile, lstat, open, realpath, rename } from 'node:fs/promises';
 import path from 'node:path';
 import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import type { PublicAttachment } from '../../contracts/harness/private-records.ts';
 import { cutWhole } from '../../contracts/values/text.ts';
 import type { HarnessOpaqueResourceRegistry } from '../../harness-state/resources.ts';
+import { atExactPath } from '../../support/exact-path.ts';
 import { suggestedFileName } from '../../support/file-names.ts';
+import { ignoreMissing } from '../../support/missing-file.ts';
+import { writeNewFile } from '../../support/new-file.ts';
 import { PRIVATE_FILE_MODE, PRIVATE_FOLDER_MODE } from '../../support/private-file.ts';
 import { browserUrl } from './addresses.ts';
 
@@ -92,18 +96,8 @@ export class BrowserFiles {
     return attachment!;
   }
 
-  async stageUpload(
-    { scope, owner }: Chat,
-    attachmentHandleId: string,
-    signal: AbortSignal,
-  ): Promise<Staged> {
-    const { organizationId, accountId } = scope;
-    const store = this.#resources.attachmentStore;
-    const attachment = await store.loadForSession({ organizationId, attachmentHandleId, sessionId: owner });
-    signal.throwIfAborted();
-    if (attachment?.accountId !== accountId) {
-      throw new Error('Attach this file to the current task before uploading it.');
-    }
+  async stageUpload(chat: Chat, attachmentHandleId: string, signal: AbortSignal): Promise<Staged> {
+    const attachment = await this.#attached(chat, attachmentHandleId, signal);
     const { path: folder, cleanup } = this.#stage('upload-', 'Unsafe upload staging directory.');
     try {
       const copy = path.join(folder, downloadFilename(attachment.displayName));
@@ -114,6 +108,31 @@ export class BrowserFiles {
       cleanup();
       throw error;
     }
+  }
+
+  /** A copy that the agent may read and change, in its temporary folder. Once made it stays. */
+  async copyForAgent(
+    chat: Chat,
+    attachmentHandleId: string,
+    temporaryFolder: string,
+    signal: AbortSignal,
+  ): Promise<string> {
+    const { canonicalPath, displayName } = await this.#attached(chat, attachmentHandleId, signal);
+    const folder = path.join(await realpath(temporaryFolder), 'downloads', attachmentHandleId);
+    const name = downloadFilename(displayName);
+    // The agent's commands write here too, and may have put a link in a folder's place.
+    await atExactPath(
+      folder,
+      async (place) => {
+        const copy = path.join(place, name);
+        if ((await lstat(copy).catch(ignoreMissing))?.isFile()) return;
+        const partial = path.join(place, `.${randomUUID()}.partial`);
+        await writeNewFile(partial, createReadStream(canonicalPath), signal);
+        await rename(partial, copy);
+      },
+      { makeFolders: true },
+    );
+    return path.join(folder, name);
   }
 
   async download(chat: Chat, download: DirectDownload, signal: AbortSignal): Promise<PublicAttachment> {
@@ -136,6 +155,17 @@ export class BrowserFiles {
       await body?.cancel().catch(() => undefined);
       staged.cleanup();
     }
+  }
+
+  async #attached({ scope, owner }: Chat, attachmentHandleId: string, signal: AbortSignal) {
+    const { organizationId, accountId } = scope;
+    const store = this.#resources.attachmentStore;
+    const attachment = await store.loadForSession({ organizationId, attachmentHandleId, sessionId: owner });
+    signal.throwIfAborted();
+    if (attachment?.accountId !== accountId) {
+      throw new Error('Attach this file to the current task before uploading it.');
+    }
+    return attachment;
   }
 
   #stage(prefix: string, refusal: string): Staged {

@@ -25,6 +25,8 @@ export interface BrowserAuthority {
   readonly run: Ask<[signal: AbortSignal], RunContext>;
   readonly approve: Ask<[callId: string, signal: AbortSignal], ToolApprovalWaitResult>;
   readonly approveDownload: Ask<[download: DownloadFacts, signal: AbortSignal], boolean>;
+  /** The file of a download for the chat's other tools, which take no handles. `owner` is the chat that holds it. */
+  readonly downloadedFile: Ask<[owner: string, attachmentHandleId: string, signal: AbortSignal], string>;
   readonly previewSource: Ask<[path: string, signal: AbortSignal], PreviewSource>;
 }
 

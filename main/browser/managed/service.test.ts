@@ -39,6 +39,10 @@ function world() {
         return question.promise;
       },
       approveDownload: async () => true,
+      downloadedFile: async (_scope, sessionId, owner, handle) => {
+        if (handle === 'lost') throw new Error('The copy is missing.');
+        return `/${sessionId}/${owner}/${handle}`;
+      },
       previewSource: async () => ({ path: '/work/page.html' }) as never,
     },
     () => driver as unknown as BrowserDriver,
@@ -229,6 +233,23 @@ test.each<[string, (now: World) => unknown]>([
   expect(now.mode()).toBe('human');
   await end(now);
   await expect(held).rejects.toThrow(message);
+});
+
+const [CSV, LOST] = ['csv', 'lost'].map((attachmentHandleId) => ({ attachmentHandleId }));
+
+test.each<[BrowserOperation, object, object]>([
+  [BACK, { download: CSV }, { download: { ...CSV, path: '/helper/chat/csv' } }],
+  [BACK, { download: { status: 'cancelled' } }, { download: { status: 'cancelled' } }],
+  [
+    { kind: 'downloads' },
+    { downloads: [LOST, CSV] },
+    { downloads: [LOST, { ...CSV, path: '/helper/chat/csv' }] },
+  ],
+  [BACK, { downloads: [CSV] }, { downloads: [CSV] }],
+])('%j answers %j with the paths that the agent may read', async (operation, answer, expected) => {
+  const { driver, call } = await driving();
+  driver.execute.mockResolvedValueOnce(answer);
+  expect(await call(operation)).toEqual(expected);
 });
 
 test('a scope that ends while its data is cleared does not come back', async () => {
