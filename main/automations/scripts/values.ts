@@ -1,4 +1,5 @@
 // What tools answer, as a script wants it: the data, or an error that it can catch.
+import { isDeepStrictEqual } from 'node:util';
 import { TEMPORARY_DOWNLOAD_NOTE } from '../../cloud-client/transfers.ts';
 import { TemplateResultSchema } from '../../contracts/templates/results.ts';
 import { fieldsOf, isPlainRecord, itemsOf, type PlainRecord } from '../../contracts/values/records.ts';
@@ -17,12 +18,37 @@ export function toolArguments(input: unknown): PlainRecord {
 
 export function connectorScriptValue(answer: unknown): unknown {
   const { isError, error, structuredContent } = fieldsOf(answer);
-  const text = textOf(answer);
+  const texts = textsOf(answer);
   if (isError === true) {
     const { message, recovery, code } = fieldsOf(error);
-    throw new Error(words(message, recovery, coded(code)) || text || 'The connector tool failed.');
+    throw new Error(
+      words(message, recovery, coded(code)) || texts.join('\n') || 'The connector tool failed.',
+    );
   }
-  if (structuredContent !== undefined) return structuredContent;
+  const blocks = texts.map((text) => ({ text, value: jsonOrText(text) }));
+  // Saved files come in texts of their own, beside what the tool says. Its structured data may stand there once more.
+  const saved = blocks.filter(
+    ({ value }) => holdsOnlyAttachments(value) && !isDeepStrictEqual(value, structuredContent),
+  );
+  const said = blocks
+    .filter((block) => !saved.includes(block))
+    .map(({ text }) => text)
+    .join('\n');
+  const value = structuredContent ?? jsonOrText(said);
+  if (saved.length === 0) return value;
+  if (saved.length === 1 && value === '') return saved[0]?.value;
+  const data = isPlainRecord(value) ? value : { ...(said && { text: said }) };
+  const attachments = [data, ...saved.map((block) => fieldsOf(block.value))].flatMap(
+    (part) => part['attachments'] ?? [],
+  );
+  return { ...data, attachments };
+}
+
+function holdsOnlyAttachments(value: unknown): boolean {
+  return isPlainRecord(value) && Object.keys(value).join() === 'attachments';
+}
+
+function jsonOrText(text: string): unknown {
   try {
     return parseExactJson(text);
   } catch {
@@ -32,7 +58,7 @@ export function connectorScriptValue(answer: unknown): unknown {
 
 export function computerScriptValue(result: unknown): unknown {
   const { isError, structuredContent } = fieldsOf(result);
-  const text = textOf(result);
+  const text = textsOf(result).join('\n');
   if (isError === true) throw new Error(text || 'The computer tool failed.');
   return isPlainRecord(structuredContent) ? { ...structuredContent, ...(text && { text }) } : text;
 }
@@ -66,11 +92,10 @@ export function templateScriptValue(answer: unknown): unknown {
 }
 
 /** A note to the agent, joined to the data, would make plain text of both. */
-function textOf(result: unknown): string {
+function textsOf(result: unknown): string[] {
   return itemsOf(fieldsOf(result)['content'])
     .map(fieldsOf)
     .flatMap(({ type, text }) =>
       type === 'text' && typeof text === 'string' && text !== TEMPORARY_DOWNLOAD_NOTE ? [text] : [],
-    )
-    .join('\n');
+    );
 }
