@@ -77,6 +77,8 @@ test('a member connects in the browser; an agent reads, writes and saves a file'
   await page.find('cell', 'Two Hills');
   await page.click('button', 'Close the panel');
   expect(await chat.ask(`read ${file}`)).toContain('Northlight,Arabica,14.20');
+  const read = `script return (await readFile({ path: '${file}' })).text`;
+  expect(await chat.ask(read)).toContain('Northlight,Arabica,14.20');
 }, 180_000);
 
 test('an expired sign-in opens the closed window, is asked for once, and the call goes on', async () => {

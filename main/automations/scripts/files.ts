@@ -28,14 +28,23 @@ export interface ScriptFileAccess {
   authorize(target: string, signal: AbortSignal): Promise<readonly string[]>;
 }
 
-interface PolicyFilesOptions extends Omit<ScriptFileAccess, 'authorize' | 'reads'> {
-  readonly policy: ToolPolicyOptions['policy'];
+interface PolicyFilesOptions
+  extends
+    Omit<ScriptFileAccess, 'authorize' | 'reads'>,
+    Pick<ToolPolicyOptions, 'policy' | 'sessionFiles' | 'ownAttachments'> {
   /** Only where a person can answer. */
   readonly caller?: ToolCaller;
 }
 
-export function policyScriptFiles({ policy, caller, ...access }: PolicyFilesOptions): ScriptFileAccess {
-  const judge = new OstrelToolPolicy({ policy, directory: access.directory });
+export function policyScriptFiles({
+  policy,
+  sessionFiles,
+  ownAttachments,
+  caller,
+  ...access
+}: PolicyFilesOptions): ScriptFileAccess {
+  const { directory } = access;
+  const judge = new OstrelToolPolicy({ policy, directory, sessionFiles, ownAttachments });
   let approvals = 0;
   return {
     ...access,

@@ -250,6 +250,31 @@ test('a protected place in a chat asks the member first, but not for the test of
   expect(asked).toHaveLength(1);
 });
 
+test('a script reads what its chat was given and has saved, and nothing of another chat', async () => {
+  const directory = testFolder({
+    'data/chats/own/a.csv': 'saved',
+    'data/chats/other/b.csv': 'theirs',
+    'data/attached.txt': 'attached',
+  });
+  const at = (name: string) => path.join(directory, 'data', name);
+  const files = policyScriptFiles({
+    pdfText,
+    directory,
+    policy: { protectedRoots: [at('')], readOnlyRoots: [], connectorRules: {} },
+    sessionFiles: { root: at('chats'), directory: at('chats/own') },
+    ownAttachments: { has: (_chat, file) => file === at('attached.txt'), of: () => [] },
+    caller: { sessionId: 'ses_chat', callId: 'call', ask: () => Promise.reject(new Error('Asked.')) },
+  });
+  const reads = ['attached.txt', 'chats/own/a.csv', 'chats/other/b.csv'].map(
+    (name) => `readFile({ path: 'data/${name}' })`,
+  );
+  expect(await outcomes(reads, { files })).toEqual([
+    expect.objectContaining({ text: 'attached' }),
+    expect.objectContaining({ text: 'saved' }),
+    expect.stringContaining('different chat'),
+  ]);
+});
+
 test('a script reads no file that a link leads to since the path was judged', async () => {
   const directory = testFolder({ 'open/keys.txt': 'open', 'vault/keys.txt': 'secret' });
   const at = (name: string) => path.join(directory, name);

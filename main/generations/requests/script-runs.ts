@@ -11,6 +11,7 @@ import { localConnectorBinding, needsChat } from '../../connectors/local.ts';
 import { PRODUCT_TOOLS, ProductMcpToolNameSchema } from '../../contracts/agents/product-tools.ts';
 import {
   ComputerStartResultSchema,
+  SessionTemporaryDirectorySchema,
   type ScriptRunRequest,
   type ScriptRunResult,
 } from '../../governance/bridge.ts';
@@ -30,11 +31,14 @@ export async function runScriptRequest(
 ): Promise<ScriptRunResult> {
   const { services, scope, authority, productTools } = context;
   const { scripts, chatCapabilities, runtime, templateRequest } = services;
-  const { sessionId, callId } = given;
+  const { sessionId, callId, attachments = [] } = given;
   await chatCapabilities.assertBoundSession(scope, sessionId);
   const approve: AskApproval = (approval, waiting) => observeToolApproval(approval, waiting, request);
   const directory = await scriptDirectory(given.directory);
   const policy = ToolPolicySchema.safeParse(given.filePolicy).data;
+  const sessionFiles = SessionTemporaryDirectorySchema.parse(
+    await request({ action: 'session.files', sessionId }, signal),
+  );
   const caller = { sessionId, callId, ask: approve };
   const catalog = await authority.executionCatalog(signal);
   const loaded = chatCapabilities.loaded(scope, catalog, sessionId);
@@ -54,6 +58,8 @@ export async function runScriptRequest(
         ? policyScriptFiles({
             policy,
             directory,
+            sessionFiles,
+            ownAttachments: { has: (_chat, file) => attachments.includes(file), of: () => attachments },
             caller,
             pdfText: (...file) => scripts.pdfText(scope, ...file),
           })

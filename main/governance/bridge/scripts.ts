@@ -27,6 +27,8 @@ export const ScriptRunRequestSchema = z.strictObject({
   computer: onOrAbsent,
   /** Values that are no valid tool policy give the script no file access. */
   filePolicy: z.record(z.string(), z.unknown()).exactOptional(),
+  /** The copies of the chat's attachments, which it reads unasked. */
+  attachments: z.array(PathSchema).exactOptional(),
   /** Runs the script as the test of an automation's check: nothing is saved. */
   checkTest: z
     .strictObject({

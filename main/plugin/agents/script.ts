@@ -66,7 +66,7 @@ const ArgumentsSchema = z.strictObject({
   check_test: CheckTestSchema.extend({ start_from: OffsetDateTimeSchema.optional() }).optional(),
 });
 
-export function createScriptHooks({ options, request }: PluginContext): Hooks {
+export function createScriptHooks({ options, request, ownAttachments }: PluginContext): Hooks {
   const { capabilityManagement, toolPolicy, templateCommands, computerUse } = options;
   if (!capabilityManagement) return {};
   const granted = {
@@ -96,6 +96,7 @@ export function createScriptHooks({ options, request }: PluginContext): Hooks {
         callId,
         code,
         ...(directory && { directory }),
+        attachments: [...ownAttachments.of(sessionId)],
         ...(checkTest && { checkTest }),
       };
       const result = ScriptRunResultSchema.parse(
