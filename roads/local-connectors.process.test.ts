@@ -106,6 +106,13 @@ test('a member’s agent queries and exports it with the member’s own login', 
   const saved = (await desktop.filesWith('4611686018427388234')).find((file) => file.endsWith('Orders.csv'));
   const lines = (await readFile(path.join(desktop.dataFolder, saved!), 'utf8')).trimEnd().split('\r\n');
   expect([lines[0], new Set(lines).size]).toEqual(['Id,Customer,Status,Total,Created,Note', 1235]);
+
+  const find = { call: 'search_capabilities', input: { query: 'Sales' } };
+  await desktop.control.answer({ steps: [find] });
+  await chat.openNew();
+  await chat.ask('What is connected?');
+  expect(await desktop.lastToolResult()).toMatch(/"name":"Sales"[^}]*"status":"connected"/);
+  expect(JSON.stringify(await desktop.lastChatRequest())).toMatch(/Connected connectors: [^\\]*Sales/);
 }, 240_000);
 
 test('a write on an MCP server waits for approval', async () => {

@@ -151,6 +151,31 @@ test('a search ranks by matching words, pages, and leaves out loaded toolsets an
   expect(await search('toolset:ostrel.templates')).toEqual([null]);
 });
 
+test('a connector on this computer is connected once its login is saved there', async () => {
+  const world = await chatWorld();
+  const server = { id: uuid(30), displayName: 'Warehouse', serverKey: 'warehouse' } as never;
+  world.catalog = {
+    ...world.catalog,
+    localConnectors: new Map([[uuid(30), { server, toolset: {} as never }]]),
+    connectionStates: [
+      ...world.catalog.connectionStates,
+      { serverId: uuid(30), status: 'available' } as never,
+    ],
+  };
+  const shown = async () => {
+    const found = (await world.ask('search', { query: 'warehouse' })) as {
+      capabilities: { connection: { status: string } }[];
+    };
+    const { available = '' } = await world.context();
+    return [found.capabilities[0]?.connection.status, available.split('\n')[0]];
+  };
+  expect(await shown()).toEqual(['available', 'Connected connectors: Mail']);
+  world.provide({ localLogins: async () => new Set([uuid(30)]) });
+  expect(await shown()).toEqual(['connected', 'Connected connectors: Mail, Warehouse']);
+  world.provide({ localLogins: () => Promise.reject(new Error('Locked')) });
+  expect(await shown()).toEqual(['available', 'Connected connectors: Mail']);
+});
+
 test('a skill counts once for a tool call, however often that is delivered', async () => {
   const { ask, facts } = await chatWorld();
   const read = (path: string) => ask('skill.read', { callId: 'call_1', path });

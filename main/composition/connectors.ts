@@ -59,13 +59,15 @@ export function createConnectors(context: ApplicationContext, needs: ConnectorNe
     authentication,
     localEngine,
     localAuthentication,
-    platform: options.platform,
+    platform: options.nativePlatform,
     boundChat: (scope, sessionId) => capabilities.boundChat(scope, sessionId),
     chatFolders: (...chat) => needs.temporaryFiles().directory(...chat),
     usageProject: needs.projects.chats.chatUsageProject,
     record,
   });
+  const localConnectors = localConnectorIntegration(localEngine, localAuthentication, catalog);
   const chatPorts = {
+    localLogins: (...input) => localConnectors.ready(...input),
     authentication: (...input) => calls.authenticate(...input),
     askSignInAgain: (...input) => authentication.askAgain(...input),
     execution: (scope, connector, request, signal, authorize) =>
@@ -85,7 +87,7 @@ export function createConnectors(context: ApplicationContext, needs: ConnectorNe
       ...services,
       connections: cloud.connections,
       secrets: cloud.resourceControl,
-      localConnectors: localConnectorIntegration(localEngine, localAuthentication, catalog),
+      localConnectors,
     } satisfies IntegrationPorts,
     stop: () => authentication.close(),
   };

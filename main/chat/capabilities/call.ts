@@ -39,6 +39,11 @@ export interface ChatCall extends ChatCapabilityOptions {
   readonly signal: AbortSignal;
 }
 
+/** None where the store cannot be read: that must not keep an agent from its other connectors. */
+export async function savedLogins({ ports, scope, catalog }: ChatCall): Promise<ReadonlySet<string>> {
+  return ports.localLogins(scope, catalog).catch(() => new Set<string>());
+}
+
 /** Repeated after every wait, so that nothing is done or answered for a chat that has ended meanwhile. */
 export async function assertLive(call: ChatCall): Promise<void> {
   await boundChat(call, call.scope, call.sessionId);

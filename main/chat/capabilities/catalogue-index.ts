@@ -19,15 +19,10 @@ export interface CatalogueIndex {
   /** Superseded versions too: they are not listed, but can still be loaded by id. */
   readonly skills: ReadonlyMap<string, ResolvedSkill>;
   readonly search: readonly SearchEntry[];
-  /** The connected connectors and the skills by name, as many as fit into every system message. */
-  readonly available: string;
 }
 
 export function indexCatalog(catalog: ResolvedHarnessCatalog): CatalogueIndex {
-  const servers = [
-    ...catalog.runtimeMcpServers.filter(({ id }) => catalog.connectorServerIds.has(id)),
-    ...[...(catalog.localConnectors?.values() ?? [])].map(({ server }) => server),
-  ];
+  const servers = connectorServers(catalog);
   const runtimeNames = new Map(catalog.mcpServers.map(({ id, runtimeName }) => [id, runtimeName]));
   const toolNames = new Map(
     catalog.mcpServers.map(({ id, tools }) => [id, tools.map(({ name }) => name.replaceAll(/[._-]/g, ' '))]),
@@ -66,19 +61,28 @@ export function indexCatalog(catalog: ResolvedHarnessCatalog): CatalogueIndex {
     ),
     skills: new Map(catalog.skills.map((skill) => [skill.id, skill])),
     search: [...connectorEntries, ...skillEntries],
-    available: namesThatFit([
-      [
-        'Connected connectors',
-        servers.flatMap(({ id, displayName }) =>
-          states.get(id)?.status === 'connected' ? [displayName] : [],
-        ),
-      ],
-      [
-        'Skills in the Library',
-        catalog.skills.flatMap(({ superseded, label }) => (superseded ? [] : [label])),
-      ],
-    ]),
   };
+}
+
+/** The connected connectors and the skills by name, as many as fit into every system message. */
+export function availableNames(catalog: ResolvedHarnessCatalog, localLogins: ReadonlySet<string>): string {
+  const connected = new Set(localLogins);
+  for (const { serverId, status } of catalog.connectionStates) {
+    if (status === 'connected') connected.add(serverId);
+  }
+  const connectors = connectorServers(catalog).filter(({ id }) => connected.has(id));
+  const skills = catalog.skills.filter(({ superseded }) => !superseded);
+  return namesThatFit([
+    ['Connected connectors', connectors.map(({ displayName }) => displayName)],
+    ['Skills in the Library', skills.map(({ label }) => label)],
+  ]);
+}
+
+function connectorServers(catalog: ResolvedHarnessCatalog) {
+  return [
+    ...catalog.runtimeMcpServers.filter(({ id }) => catalog.connectorServerIds.has(id)),
+    ...[...(catalog.localConnectors?.values() ?? [])].map(({ server }) => server),
+  ];
 }
 
 function namesThatFit(lists: readonly (readonly [title: string, names: readonly string[]])[]): string {

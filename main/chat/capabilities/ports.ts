@@ -87,6 +87,8 @@ export interface ChatCapabilityPorts {
   readonly taskApprovalFacts: Handler<NewApprovalRequest, TaskApprovalFacts | null>;
   /** Makes a connection ready. Returns false when that needed no sign-in. */
   readonly authentication: Handler<string, boolean>;
+  /** The connectors on this computer whose login is saved there. The backend does not know of it. */
+  readonly localLogins: (scope: Scope, catalog: ResolvedHarnessCatalog) => Promise<ReadonlySet<string>>;
   /** Lets a sign-in that the member cancelled before this time be asked for again. */
   readonly askSignInAgain: (scope: Scope, connectorId: string, writtenAt: number) => void;
   /** Calls `authorize` again before each further step that acts. */

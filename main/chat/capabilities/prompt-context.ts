@@ -48,7 +48,7 @@ export class PromptContexts {
     scope: LocalDataScope,
     sessionId: string,
     epoch: string | undefined,
-    available: string,
+    available: () => Promise<string>,
   ): Promise<PromptContext> {
     const access = activeAccess(this.#localData, scope);
     const key = chatKey(sessionId);
@@ -79,16 +79,21 @@ export class PromptContexts {
     uses.delete(access, chatKey(sessionId));
   }
 
-  async #readAfresh(scope: LocalDataScope, sessionId: string, available: string): Promise<PromptContext> {
+  async #readAfresh(
+    scope: LocalDataScope,
+    sessionId: string,
+    available: () => Promise<string>,
+  ): Promise<PromptContext> {
     const { projectContext, projectMemory } = this.#ports();
-    const [project, memory] = await Promise.all([
+    const [project, memory, names] = await Promise.all([
       projectContext(scope, sessionId),
       Promise.try(() => projectMemory(scope, sessionId)).catch(() => null),
+      available(),
     ]);
     return {
       project: project ?? null,
       memory: memory ? cutWhole(memory, CAPABILITY_MEMORY_MAX_LENGTH) : null,
-      available,
+      available: names,
     };
   }
 }

@@ -26,6 +26,7 @@ export function connectTestPorts(capabilities: DesktopChatCapabilities) {
     projectApprovalFacts: () => null,
     taskApprovalFacts: () => null,
     authentication: refuse,
+    localLogins: async () => new Set(),
     askSignInAgain() {},
     execution: refuse,
     materialization: refuse,

@@ -1,7 +1,8 @@
 import { LibrarySkillIdSchema } from '../../../contracts/agents/skill-ids.ts';
 import { isItemChat } from '../../../contracts/chat/item-chat.ts';
 import type { CapabilityContext } from '../../../governance/records.ts';
-import type { ChatCall } from '../call.ts';
+import { savedLogins, type ChatCall } from '../call.ts';
+import { availableNames } from '../catalogue-index.ts';
 
 /** Which tools the chat's next model request offers, and what its system message says. */
 export async function chatContext(call: ChatCall, epoch: string | undefined): Promise<CapabilityContext> {
@@ -12,7 +13,9 @@ export async function chatContext(call: ChatCall, epoch: string | undefined): Pr
   const advisorModelId = ports.advisor.modelId(catalog);
   const [{ project, memory, available }, chat, taskRetryEnabled, decides, hasProjectFiles] =
     await Promise.all([
-      call.promptContexts.read(scope, sessionId, epoch, index.available),
+      call.promptContexts.read(scope, sessionId, epoch, async () =>
+        availableNames(catalog, await savedLogins(call)),
+      ),
       bindings.get(sessionId).catch(() => null),
       ports.taskRetry(scope, sessionId),
       ports.decider.available(scope),

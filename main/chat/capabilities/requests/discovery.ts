@@ -1,8 +1,9 @@
 import { CapabilityFailure } from '../../../contracts/agents/failures.ts';
 import { toolsetCapabilityId, type ProductCapabilityId } from '../../../contracts/agents/toolsets.ts';
+import { fieldsOf } from '../../../contracts/values/records.ts';
 import type { CapabilityRequestOf } from '../../../governance/bridge.ts';
 import { sha256 } from '../../../support/digest.ts';
-import type { ChatCall } from '../call.ts';
+import { savedLogins, type ChatCall } from '../call.ts';
 import { searchEntry, type SearchEntry } from '../catalogue-index.ts';
 import { TOOLSETS } from '../toolsets.ts';
 
@@ -10,7 +11,8 @@ const PAGE_SIZE = 50;
 /** Loading changes nothing in the engine: the plugin reads the selections before each model request. */
 const AVAILABLE_FROM = 'next_model_request';
 
-export function searchCapabilities(call: ChatCall, { query, offset }: CapabilityRequestOf<'search'>) {
+export async function searchCapabilities(call: ChatCall, { query, offset }: CapabilityRequestOf<'search'>) {
+  const logins = await savedLogins(call);
   const { selections, scope, catalog, sessionId } = call;
   const { connectors, skills, productCapabilities } = selections.read(scope, catalog, sessionId);
   const loaded = new Set<string>([...connectors, ...skills, ...productCapabilities]);
@@ -25,11 +27,17 @@ export function searchCapabilities(call: ChatCall, { query, offset }: Capability
     .toSorted((left, right) => right.score - left.score);
   const end = offset + PAGE_SIZE;
   return {
-    capabilities: found
-      .slice(offset, end)
-      .map(({ entry }) =>
-        isToolset(entry) ? entry.value : { ...entry.value, loaded: loaded.has(entry.id) },
-      ),
+    capabilities: found.slice(offset, end).map(({ entry }) =>
+      isToolset(entry)
+        ? entry.value
+        : {
+            ...entry.value,
+            ...(logins.has(entry.id) && {
+              connection: { ...fieldsOf(entry.value['connection']), status: 'connected' },
+            }),
+            loaded: loaded.has(entry.id),
+          },
+    ),
     nextOffset: found.length > end ? end : null,
   };
 }

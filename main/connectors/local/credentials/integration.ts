@@ -1,7 +1,7 @@
 import { CapabilityFailure } from '../../../contracts/agents/failures.ts';
 import type { LocalDataScope } from '../../../contracts/cloud/local-data.ts';
 import { ProductBoundaryError } from '../../../contracts/product/boundary-error.ts';
-import type { ManagedDesktopHarnessCatalog } from '../../../governance/catalogue.ts';
+import type { ManagedDesktopHarnessCatalog, ResolvedHarnessCatalog } from '../../../governance/catalogue.ts';
 import {
   credentialScope,
   localConnectorBinding,
@@ -33,6 +33,16 @@ export function localConnectorIntegration(
     async connected(scope: LocalDataScope, connectorId: string): Promise<boolean> {
       const binding = await resolve(scope, connectorId);
       return binding ? isSaved(scope, binding) : false;
+    },
+
+    /** The connectors on this computer that work without asking the member for a login. */
+    async ready(scope: LocalDataScope, resolved: ResolvedHarnessCatalog): Promise<ReadonlySet<string>> {
+      const ready = new Set<string>();
+      for (const id of resolved.localConnectors?.keys() ?? []) {
+        const binding = localConnectorBinding(resolved, id);
+        if (binding && (await isSaved(scope, binding))) ready.add(id);
+      }
+      return ready;
     },
 
     /** Also resolves when the member cancels. */
