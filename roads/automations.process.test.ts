@@ -151,6 +151,7 @@ test(
     await tomas.page.click('button', /^Automations 1/);
     await shows(tomas, /Mara Lindqvist set up an automation that runs on your computer/);
     await expectAccessible(tomas.page);
+    await tomas.page.click('button', /^Pending/);
     await tomas.page.click('button', `Look at it: ${TITLE}`);
     await shows(tomas, /Custom: [^]*sum up its prices[^]*The check can read\s+Notes/);
     await expectAccessible(tomas.page);
@@ -168,6 +169,7 @@ test(
         instructions: expect.stringContaining('Supplier prices'),
       },
     ]);
+    await tomas.page.click('button', /^Automations/);
     await tomas.page.click('button', `Look at it: ${TITLE}`);
     await shows(tomas, /started work/);
   },

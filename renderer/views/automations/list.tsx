@@ -3,7 +3,7 @@ import type { TaskRecurrence } from '../../../main/contracts/automations/recurre
 import type { ProjectView } from '../../../main/contracts/product-api/projects/views.ts';
 import { useAccount } from '../../app/account.tsx';
 import { useCurrentProject } from '../../app/current-project.ts';
-import { useIsCloudUnreachable, useReading, useRuntime } from '../../data/context.tsx';
+import { useIsCloudUnreachable, useReading } from '../../data/context.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { Confirmation, Dialog, DialogActions } from '../../parts/dialog.tsx';
@@ -15,12 +15,11 @@ import { automationFaultText, settingsOf, useAutomationCommands, type Automation
 import { AutomationFacts } from './facts.tsx';
 import { AutomationForm } from './form.tsx';
 import { ApprovalNotice, FailureNotice } from './notices.tsx';
-import { Review } from './review.tsx';
+import { useReview } from './review.tsx';
 import { AutomationRow, type RowAction } from './row.tsx';
 import { RunnerChoice } from './runner.tsx';
-import { useOwnAutomations } from './waiting.ts';
+import { useCurrentOwnAutomations } from './waiting.ts';
 
-const ALL_TEMPLATES = { taskId: null };
 const COLUMNS = ['name', 'runsFor', 'schedule', 'nextRun', 'status'] as const;
 
 interface AutomationListProps {
@@ -33,14 +32,13 @@ export function AutomationList({ project, mine = false }: AutomationListProps) {
   const { t } = useTexts();
   const { userId } = useAccount();
   const toast = useToast();
-  const { readings } = useRuntime();
   const knowsOnlyOwn = useIsCloudUnreachable();
   const { save } = useAutomationCommands();
   const { value, fault, reload } = useReading('projects.automations', { projectId: project.id });
   const { projects } = useCurrentProject();
-  const { own, failures, waiting } = useOwnAutomations();
+  const { own, failures, waiting } = useCurrentOwnAutomations();
   const [open, setOpen] = useState<{ readonly action: RowAction; readonly id: string } | null>(null);
-  const [reviewed, setReviewed] = useState<TaskRecurrence | null>(null);
+  const { review, dialog } = useReview();
   const rows = value
     ?.filter(
       ({ ownerId, runMode, ownCopy }) => !mine || (runMode === 'each_member' ? ownCopy : ownerId === userId),
@@ -51,14 +49,8 @@ export function AutomationList({ project, mine = false }: AutomationListProps) {
     projectId === project.id ? undefined : projects.find(({ id }) => id === projectId)?.name;
   const ownOf = (automation: Automation) => own.find(({ id }) => id === ownId(automation));
 
-  // Nothing announces a colleague's change, so what the navigation read earlier may be a minute old.
-  useEffect(() => void readings.reloadAll('tasks.recurrences'), [readings]);
   // An answered notice takes its buttons with it.
   useEffect(catchFocus, [failures.length, waiting.length]);
-  const review = async ({ id }: TaskRecurrence) => {
-    await readings.reload('tasks.recurrences', ALL_TEMPLATES);
-    setReviewed(readings.get('tasks.recurrences', ALL_TEMPLATES).value?.find((run) => run.id === id) ?? null);
-  };
   const act = async (automation: Automation, action: RowAction) => {
     const run = ownOf(automation);
     // Only who cannot simply switch it off, or has not agreed yet, has something to decide.
@@ -129,7 +121,7 @@ export function AutomationList({ project, mine = false }: AutomationListProps) {
           </tbody>
         </table>
       )}
-      {reviewed && <Review automation={reviewed} onClose={() => setReviewed(null)} />}
+      {dialog}
       {open && opened && (
         <RowDialog
           action={open.action}

@@ -4,7 +4,7 @@ import type { FailedAutomationRun } from '../../../main/contracts/automations/ad
 import type { TaskRecurrence } from '../../../main/contracts/automations/recurrence.ts';
 import { useNow } from '../../data/now.ts';
 import { useTexts } from '../../i18n/context.tsx';
-import type { Translate } from '../../i18n/texts.ts';
+import type { Texts, Translate } from '../../i18n/texts.ts';
 import { Button } from '../../parts/button.tsx';
 import { Confirmation } from '../../parts/dialog.tsx';
 import { useToast } from '../../parts/toasts.tsx';
@@ -26,8 +26,8 @@ export function FailureNotice({ run, place }: FailureNoticeProps) {
   const toast = useToast();
   const [asking, setAsking] = useState(false);
   const [working, setWorking] = useState(false);
-  const { instanceId, revision: expectedRevision, title, nominalAt, canRetry } = run;
-  const time = momentText(new Date(nominalAt), useNow(), texts);
+  const { instanceId, revision: expectedRevision, canRetry } = run;
+  const now = useNow();
   const answer = (action: 'retry' | 'dismiss') => resolve({ instanceId, expectedRevision, action });
   const answerAtOnce = async (action: 'retry' | 'dismiss') => {
     setWorking(true);
@@ -36,11 +36,7 @@ export function FailureNotice({ run, place }: FailureNoticeProps) {
     if (refusal !== null) toast({ tone: 'critical', text: refusal });
   };
   return (
-    <Notice
-      tone="critical"
-      title={t('automations.failed', { title, time })}
-      facts={[place, failureText(run, t)]}
-    >
+    <Notice tone="critical" title={failureTitle(run, now, texts)} facts={[place, failureText(run, t)]}>
       {canRetry && (
         <Button small look="filled" working={working} onClick={() => void answerAtOnce('retry')}>
           {t('common.retry')}
@@ -62,6 +58,10 @@ export function FailureNotice({ run, place }: FailureNoticeProps) {
   );
 }
 
+export function failureTitle({ title, nominalAt }: FailedAutomationRun, now: Date, texts: Texts): string {
+  return texts.t('automations.failed', { title, time: momentText(new Date(nominalAt), now, texts) });
+}
+
 function failureText({ reason, issue, fieldName }: FailedAutomationRun, t: Translate): string {
   if (fieldName !== undefined) return t('automations.issues.field', { name: fieldName });
   if (issue === undefined) return t(`automations.reasons.${reason}`);
@@ -78,11 +78,10 @@ interface ApprovalNoticeProps extends Pick<FailureNoticeProps, 'place'> {
 export function ApprovalNotice({ automation, place, onReview }: ApprovalNoticeProps) {
   const texts = useTexts();
   const { t } = texts;
-  const name = automation.approval?.setUpByName;
   return (
     <Notice
       tone="warning"
-      title={name ? t('automations.setUpBy', { name }) : t('automations.setUp')}
+      title={approvalTitle(automation, t)}
       facts={[place, automation.title, scheduleText(automation, texts)]}
     >
       <Button
@@ -94,6 +93,11 @@ export function ApprovalNotice({ automation, place, onReview }: ApprovalNoticePr
       </Button>
     </Notice>
   );
+}
+
+export function approvalTitle({ approval }: TaskRecurrence, t: Translate): string {
+  const name = approval?.setUpByName;
+  return name ? t('automations.setUpBy', { name }) : t('automations.setUp');
 }
 
 interface NoticeProps {

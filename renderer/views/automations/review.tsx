@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { TaskRecurrence } from '../../../main/contracts/automations/recurrence.ts';
-import { useReading } from '../../data/context.tsx';
+import { useReading, useRuntime } from '../../data/context.tsx';
 import { useNow } from '../../data/now.ts';
 import { useIsShown } from '../../data/shown.ts';
 import { useTexts } from '../../i18n/context.tsx';
@@ -14,6 +14,19 @@ import { checkReach } from '../../rules/automations.ts';
 import { CloudButton } from '../tasks/cloud-button.tsx';
 import { automationFaultText, useAutomationCommands } from './commands.ts';
 import { AutomationFacts, Fact } from './facts.tsx';
+
+const ALL_TEMPLATES = { taskId: null };
+
+/** Asks for the decision on an automation as it is now. */
+export function useReview() {
+  const { readings } = useRuntime();
+  const [reviewed, setReviewed] = useState<TaskRecurrence | null>(null);
+  const review = async ({ id }: TaskRecurrence) => {
+    await readings.reload('tasks.recurrences', ALL_TEMPLATES);
+    setReviewed(readings.get('tasks.recurrences', ALL_TEMPLATES).value?.find((run) => run.id === id) ?? null);
+  };
+  return { review, dialog: reviewed && <Review automation={reviewed} onClose={() => setReviewed(null)} /> };
+}
 
 interface ReviewProps {
   /** As it was when the dialog opened: the decision covers what the member saw, and nothing newer. */

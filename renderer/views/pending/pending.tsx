@@ -1,15 +1,20 @@
 import { Gift } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { useAccount } from '../../app/account.tsx';
+import { useCurrentProject } from '../../app/current-project.ts';
 import { OfflineNotice } from '../../app/offline.tsx';
 import { useNavigation } from '../../app/route.tsx';
 import { useKeptState } from '../../data/kept.tsx';
+import { useNow } from '../../data/now.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { catchFocus } from '../../parts/focus.ts';
 import { ViewFrame } from '../../parts/frame.tsx';
 import { PersonMark } from '../../parts/marks.tsx';
 import { Empty, Failure, SkeletonRows } from '../../parts/states.tsx';
+import { approvalTitle, failureTitle } from '../automations/notices.tsx';
+import { useReview } from '../automations/review.tsx';
+import { useCurrentOwnAutomations } from '../automations/waiting.ts';
 import { usePendingChats } from '../chats/state/context.tsx';
 import type { Chosen } from '../library/item-bar.tsx';
 import { OfferButtons, useOfferAnswers } from '../library/received.tsx';
@@ -24,11 +29,14 @@ import { useTaskSections } from '../tasks/sections.ts';
 import type { Task } from '../tasks/task.ts';
 import { useTaskPanel } from '../tasks/use-task-panel.tsx';
 import { Answer } from './answer.tsx';
+import { AutomationRow } from './automation-row.tsx';
 import { ChatRow } from './chat-row.tsx';
 import { sharedRow, WAITING, WAITING_GROUPS, waitingTasks } from './waiting.ts';
 
 export default function Pending() {
-  const { t } = useTexts();
+  const texts = useTexts();
+  const { t } = texts;
+  const now = useNow();
   const { go } = useNavigation();
   const list = useRef<TaskListHandle>(null);
   const panel = useTaskPanel({ view: 'pending' }, list);
@@ -36,15 +44,45 @@ export default function Pending() {
   const { userId } = useAccount();
   const chats = usePendingChats();
   const offers = useOffers();
+  const { projects } = useCurrentProject();
+  const automations = useCurrentOwnAutomations();
+  const { review, dialog } = useReview();
   const [, showInLibrary] = useKeptState<Chosen | null>('library:all', () => null);
   const answers = useOfferAnswers(({ id, componentType }) => {
     showInLibrary({ id, componentType });
     go({ view: 'library' });
   });
   const others: Partial<Record<(typeof WAITING_GROUPS)[number], readonly OtherItem[]>> = {
-    questions: chats.map((chat) => ({
-      key: `chat:${chat[0]}`,
-      show: (tabIndex) => <ChatRow chat={chat} tabIndex={tabIndex} />,
+    questions: [
+      ...chats.map((chat) => ({
+        key: `chat:${chat[0]}`,
+        show: (tabIndex: number) => <ChatRow chat={chat} tabIndex={tabIndex} />,
+      })),
+      ...automations.waiting.map((automation) => ({
+        key: `automation:${automation.id}`,
+        show: (tabIndex: number) => (
+          <AutomationRow
+            name={automation.title}
+            title={approvalTitle(automation, t)}
+            place={automation.title}
+            tabIndex={tabIndex}
+            onOpen={() => void review(automation)}
+          />
+        ),
+      })),
+    ],
+    failures: automations.failures.map((run) => ({
+      key: `run:${run.instanceId}`,
+      show: (tabIndex) => (
+        <AutomationRow
+          failed
+          name={run.title}
+          title={failureTitle(run, now, texts)}
+          place={projects.find(({ id }) => id === run.projectId)?.name ?? ''}
+          tabIndex={tabIndex}
+          onOpen={() => go({ view: 'automations' })}
+        />
+      ),
     })),
     shares: offers.map((share) => ({
       key: `offer:${share.id}`,
@@ -121,6 +159,7 @@ export default function Pending() {
     <ViewFrame title={t('pending.title')} strip={<OfflineNotice />} detail={panel.panel}>
       {content}
       {answers.question}
+      {dialog}
     </ViewFrame>
   );
 }

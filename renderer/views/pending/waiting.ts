@@ -2,6 +2,7 @@ import { useState, useSyncExternalStore } from 'react';
 import { useAccount } from '../../app/account.tsx';
 import { useRuntime } from '../../data/context.tsx';
 import { withoutItem } from '../../rules/tasks.ts';
+import { useOwnAutomations } from '../automations/waiting.ts';
 import { usePendingChats } from '../chats/state/context.tsx';
 import { useOffers } from '../library/shares.ts';
 import { TaskSections, UNFILTERED, type SectionQuery, type SectionState } from '../tasks/sections.ts';
@@ -97,5 +98,6 @@ export function useWaitingCount(): number {
       0,
     ),
   );
-  return inChats + inTasks + useOffers().length;
+  const { waiting, failures } = useOwnAutomations();
+  return inChats + inTasks + useOffers().length + waiting.length + failures.length;
 }
