@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { NavigationProvider } from '../../app/route.tsx';
 import { after, click, control, refusal, showPage, type, value } from '../../testing/page.tsx';
+import { useBoardChoices, useEntityName } from './choices.ts';
 import { NewItem } from './new-item.tsx';
 import Monitor from './monitor.tsx';
 import { ItemNote } from './note.tsx';
@@ -140,6 +141,21 @@ test('a colleague’s new item on another board does not change the one that sho
   boards = boards.toReversed();
   await show(monitor);
   expect(shown()).toBe('Suppliers');
+});
+
+test('a board whose last item is finished still names its items', async () => {
+  const ItemName = () => useEntityName(useBoardChoices('p1').choices[0]);
+  await showPage(<ItemName />, {
+    ...NOTHING_ELSE,
+    'library.list': () =>
+      value({ items: [{ id: 'b1', title: 'Tasting', entityIcon: 'box' }], nextCursor: null }),
+    'workflowBoards.request': ({ action }: { readonly action: string }) =>
+      value({
+        ...(action === 'catalogue' && { catalogue: [] }),
+        ...(action === 'template.status' && { boardCompatibility: { entity: { name: 'Sample' } } }),
+      }),
+  });
+  expect(document.body.textContent).toBe('Sample');
 });
 
 test('a board says that its items are hidden because none of them is the member’s own', async () => {

@@ -79,6 +79,15 @@ export function useBoardChoices(projectId: string | undefined) {
   };
 }
 
+/** What the items of a board are called, also while the project has none on it. */
+export function useEntityName(board: BoardChoice | undefined): string | null | undefined {
+  const { value } = useReading(
+    'workflowBoards.request',
+    board?.entity === null ? { action: 'template.status', branchId: board.branchId } : itemRequest(null),
+  );
+  return board?.entity ?? value?.boardCompatibility?.entity.name;
+}
+
 /**
  * A board that this computer knows by itself: the one of the project's first item. It shows while the cloud still lists
  * all of them.

@@ -20,7 +20,7 @@ import { TaskPanel } from '../tasks/panel.tsx';
 import { ProjectPlace } from '../projects/place.tsx';
 import { Board, ColumnSkeletons } from './board.tsx';
 import css from './board.module.css';
-import { BOARD_KEY, useBoardChoices, useNearestBoard, type ChosenBoard } from './choices.ts';
+import { BOARD_KEY, useBoardChoices, useEntityName, useNearestBoard, type ChosenBoard } from './choices.ts';
 import { boardFaultText } from './faults.ts';
 import { ItemPanel } from './item.tsx';
 import { BoardMembers } from './members.tsx';
@@ -61,7 +61,7 @@ export default function Monitor() {
   }, [shownId, projectId, setFirst]);
   const { workflowId, taskId } = route;
   const whose = <WhoseSwitcher mine={mine} onChange={setMine} />;
-  const newItem = newItemText(texts, board?.entity);
+  const newItem = newItemText(texts, useEntityName(board));
   const mayAdd = project !== null && project.role !== 'viewer';
 
   const unchosen = { value: '', label: t('boards.choose') };
