@@ -12,7 +12,10 @@ interface DrawerProps {
 /** Lies over the right of a view, which stays usable. Its parent has to be positioned. */
 export function Drawer({ label, content, onClose, children }: DrawerProps) {
   const element = useRef<HTMLElement>(null);
-  useLayoutEffect(() => element.current?.focus({ preventScroll: true }), [content]);
+  useLayoutEffect(() => {
+    element.current?.scrollTo(0, 0);
+    element.current?.focus({ preventScroll: true });
+  }, [content]);
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== 'Escape' || event.defaultPrevented) return;
     event.preventDefault();
