@@ -23,6 +23,7 @@ import { answerCalls } from './routes.ts';
 import { addDueWork } from './seed/due-work.ts';
 import { connectMail } from './seed/mail.ts';
 import { type SeededMember, seedOrganization } from './seed/organization.ts';
+import { runtimeSettings } from './settings.ts';
 import { Accounts, hashPassword } from './sign-in/accounts.ts';
 import { AuthorizationCodes } from './sign-in/authorizations.ts';
 import { EmailCodes } from './sign-in/email-codes.ts';
@@ -220,11 +221,7 @@ if (import.meta.main) {
       web: Number(values.web ?? DEVELOPMENT_PORTS.web),
     },
   });
-  console.log(`SUPABASE_URL=${backend.origin}`);
-  console.log(`SUPABASE_PUBLISHABLE_KEY=${backend.publishableKey}`);
-  console.log(`OSTREL_DESKTOP_OAUTH_CLIENT_ID=${backend.clientId}`);
-  console.log(`OSTREL_INFERENCE_GATEWAY_URL=${backend.origin}`);
-  console.log(`OSTREL_PRACTICE_SERVICES_PORT=${backend.services.port}`);
+  for (const [name, value] of Object.entries(runtimeSettings(backend))) console.log(`${name}=${value}`);
   console.log(`Mail and missing procedures: ${backend.webOrigin}`);
   console.log(`Members: ${backend.members.map(({ email }) => email).join(', ')}`);
   console.log(`Their password stands in ${backend.passwordFile}`);
