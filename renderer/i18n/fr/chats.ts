@@ -27,7 +27,7 @@ export const chats: Translation<typeof source> = {
   revert: 'Revenir ici',
   revertQuestion: {
     title: 'Revenir à ce message ?',
-    text: 'Ce message et tous les suivants sont mis de côté. Si le dossier de la discussion se trouve dans un dépôt Git, ce que l’agent a fait depuis dans ses fichiers est aussi annulé, sauf là où quelqu’un les a modifiés ensuite. Ce qui est supprimé ou remplacé va à la corbeille ; sans corbeille, ces fichiers restent. Vous pouvez tout rétablir jusqu’à votre prochain message.',
+    text: 'Ce message et tous les suivants sont mis de côté. Si le dossier de la discussion se trouve dans un dépôt Git, ce que l’agent a fait depuis dans ses fichiers est aussi annulé, sauf là où quelqu’un les a modifiés ensuite. Les nouveaux fichiers restent lorsqu’il n’est pas certain que l’agent les a créés. Ce qui est supprimé ou remplacé va à la corbeille ; sans corbeille, ces fichiers restent. Vous pouvez tout rétablir jusqu’à votre prochain message.',
     action: 'Revenir',
   },
   reverted: 'Les messages suivants sont mis de côté. Votre prochain message les remplace.',

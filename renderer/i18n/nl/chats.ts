@@ -27,7 +27,7 @@ export const chats: Translation<typeof source> = {
   revert: 'Terug naar hier',
   revertQuestion: {
     title: 'Teruggaan naar dit bericht?',
-    text: 'Dit bericht en alle latere worden opzijgezet. Staat de map van de chat in een Git-repository, dan wordt ook ongedaan gemaakt wat de agent sindsdien met de bestanden heeft gedaan, behalve waar iemand ze daarna heeft gewijzigd. Wat daarbij verdwijnt of vervangen wordt, gaat naar de prullenbak; zonder prullenbak blijven die bestanden staan. Tot je volgende bericht kun je alles terughalen.',
+    text: 'Dit bericht en alle latere worden opzijgezet. Staat de map van de chat in een Git-repository, dan wordt ook ongedaan gemaakt wat de agent sindsdien met de bestanden heeft gedaan, behalve waar iemand ze daarna heeft gewijzigd. Nieuwe bestanden blijven staan als niet zeker is dat de agent ze heeft gemaakt. Wat daarbij verdwijnt of vervangen wordt, gaat naar de prullenbak; zonder prullenbak blijven die bestanden staan. Tot je volgende bericht kun je alles terughalen.',
     action: 'Teruggaan',
   },
   reverted: 'Latere berichten zijn opzijgezet. Je volgende bericht vervangt ze.',
