@@ -29,6 +29,8 @@ import type {
 export interface ProductionApplicationOptions {
   readonly appVersion: string;
   readonly platform: HostSystem;
+  /** The real system, also where another is claimed. */
+  readonly nativePlatform: string;
   readonly artifactPlatform: ArtifactPlatform;
   readonly mode: DesktopMode;
   readonly environment: DesktopEnvironment;

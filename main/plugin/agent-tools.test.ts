@@ -36,6 +36,7 @@ const PAGES: Readonly<Record<string, RequestListener>> = {
       : response.end('In'),
   '/endless': (_request, response) => response.write(Buffer.alloc(5_242_881)),
   '/stalled': (_request, response) => response.write('a'),
+  '/cut': ({ socket }) => socket.destroy(),
   '/picture': (_request, response) => response.writeHead(200, { 'content-type': 'image/png' }).end('png'),
 };
 
@@ -47,6 +48,8 @@ test.each([
   ['/endless', {}, 'Response exceeds the 5 MiB limit.'],
   ['/stalled', { timeout: 0.05 }, 'Web fetch timed out'],
   ['/picture', {}, 'Image fetched successfully'],
+  ['/cut', {}, 'Web fetch failed: the server closed the connection.'],
+  ['', { url: 'http://nowhere.invalid/' }, 'Web fetch failed: the address could not be found (DNS).'],
   ['', { url: 'file:///etc/passwd' }, 'Use an HTTP(S) URL without embedded credentials.'],
   ['', { url: 'https://ann:secret@example.com/' }, 'Use an HTTP(S) URL without embedded credentials.'],
 ])('webfetch %s %j', async (path, args, expected) => {

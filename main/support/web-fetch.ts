@@ -7,6 +7,17 @@ import { once } from './once.ts';
 export const CLOSED_ADDRESS =
   'This address leads to this computer or to the credentials of a cloud machine. Agents may not fetch it.';
 
+const REASONS: ReadonlyMap<string, string> = new Map([
+  ['ENOTFOUND', 'the address could not be found (DNS)'],
+  ['EAI_AGAIN', 'the address could not be found (DNS)'],
+  ['ECONNREFUSED', 'the server refused the connection'],
+  ['ECONNRESET', 'the server closed the connection'],
+  ['UND_ERR_SOCKET', 'the server closed the connection'],
+  ['UND_ERR_CONNECT_TIMEOUT', 'the server did not accept a connection within 10 s'],
+  ['UND_ERR_HEADERS_TIMEOUT', 'the server stopped answering'],
+  ['UND_ERR_BODY_TIMEOUT', 'the server stopped answering'],
+]);
+
 export type WebFetch = (address: string, init: RequestInit) => Promise<Response>;
 
 /** Also a redirect, and without a proxy the address behind a name, must lead to a place that is open to agents. */
@@ -44,4 +55,16 @@ function openLookup(name: string, options: LookupOptions, answer: LookupAnswer):
     if (options.all) answer(null, found);
     else answer(null, first.address, first.family);
   });
+}
+
+/** Why a request got no answer, without a full stop. */
+export function fetchFailure(error: unknown): string {
+  if (!(error instanceof Error)) return 'unknown error';
+  const cause = error.cause as NodeJS.ErrnoException | undefined;
+  const code = cause?.code;
+  if (typeof code !== 'string')
+    return (cause?.message || error.message || 'unknown error').replace(/\.$/, '');
+  return (
+    REASONS.get(code) ?? (/^CERT_|^ERR_TLS|SSL/.test(code) ? `the secure connection failed (${code})` : code)
+  );
 }

@@ -61,6 +61,7 @@ export async function startWindowless(
       ...shared,
       harnessRuntime: createEngineRuntime(engine, signal),
       platform: 'darwin',
+      nativePlatform: process.platform,
       mode: 'development',
       environment: { ...environment, OSTREL_DEVELOPMENT_MEMORY_PASS: 'off' },
       downloadsPath: path.join(homePath, 'Downloads'),

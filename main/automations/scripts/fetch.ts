@@ -2,23 +2,12 @@ import { isPlainRecord } from '../../contracts/values/records.ts';
 import type { ScriptGrant } from '../../scripts/script-runner.ts';
 import { deadlineSignal } from '../../support/deadline.ts';
 import { readBodyWithin } from '../../support/response-body.ts';
-import { webFetch, type WebFetch } from '../../support/web-fetch.ts';
+import { fetchFailure, webFetch, type WebFetch } from '../../support/web-fetch.ts';
 
 const SCRIPT_FETCH_MAX_BYTES = 5 * 1024 * 1024;
 const SCRIPT_FETCH_TIMEOUT_MS = 30_000;
 const SCRIPT_FETCH_MAX_PARALLEL = 8;
 const MAX_URL_LENGTH = 8192;
-
-const REASONS: ReadonlyMap<string, string> = new Map([
-  ['ENOTFOUND', 'the address could not be found (DNS)'],
-  ['EAI_AGAIN', 'the address could not be found (DNS)'],
-  ['ECONNREFUSED', 'the server refused the connection'],
-  ['ECONNRESET', 'the server closed the connection'],
-  ['UND_ERR_SOCKET', 'the server closed the connection'],
-  ['UND_ERR_CONNECT_TIMEOUT', 'the server did not accept a connection within 10 s'],
-  ['UND_ERR_HEADERS_TIMEOUT', 'the server stopped answering'],
-  ['UND_ERR_BODY_TIMEOUT', 'the server stopped answering'],
-]);
 
 /** One for each run: it counts the run's requests. */
 export function scriptFetchGlobal(request: WebFetch = webFetch): ScriptGrant {
@@ -95,14 +84,4 @@ function requestOf(options: unknown): RequestInit {
 
 function isTextPair(pair: unknown): pair is [string, string] {
   return Array.isArray(pair) && pair.length === 2 && pair.every((part) => typeof part === 'string');
-}
-
-function fetchFailure(error: unknown): string {
-  if (!(error instanceof Error)) return 'unknown error';
-  const cause = error.cause as NodeJS.ErrnoException | undefined;
-  const code = cause?.code;
-  if (typeof code !== 'string') return cause?.message || error.message || 'unknown error';
-  return (
-    REASONS.get(code) ?? (/^CERT_|^ERR_TLS|SSL/.test(code) ? `the secure connection failed (${code})` : code)
-  );
 }

@@ -8,7 +8,7 @@ An automation starts a task template on a schedule, or after each recorded meeti
 ## Set one up
 1. Search first, so that you do not make a second automation for the same work.
 2. Find or create the task template (toolset:ostrel.templates). Every run starts a fresh agent that knows only the template's instructions, so they must stand alone. To start a workflow, automate an agent task that launches it.
-3. Create it with automations.create. Ask for the days, time and time zone if the user did not say. Saving does not start a run.
+3. Create it with automations.create. Ask for the days, time and time zone if the user did not say. Saving does not start a run. If it will get a check, create it with active=false, or it starts a task each time until then.
 
 ## Add a check when there is not always work
 A check is a script that runs before any task and decides whether there is work. It costs almost nothing, where an agent that finds nothing to do costs a whole run.
@@ -16,7 +16,7 @@ A check is a script that runs before any task and decides whether there is work.
 2. Read from input.cursor, or input.lookbackDays back from input.now. Drop the keys that seen() returns. Return { items: [{ key, at, data }], processed, cursor }.
 3. key is the object's own id and at its own date. Keep data small: an id and a title that the task can look up.
 4. Test it with execute_code and check_test, naming the automation. Mend every warning.
-5. Save exactly the tested script with automations.update. Mode per_item starts a task for each new item, batch one task for all of them. on_failure skip is right unless a missed run does harm.
+5. Save exactly the tested script with automations.update, together with active=true. Mode per_item starts a task for each new item, batch one task for all of them. on_failure skip is right unless a missed run does harm.
 Items dated before start_from never start work. Tell the user how many tasks the first run will start before you choose an earlier date.
 
 ## Who runs it

@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { tool, type ToolResult } from '../../contracts/engine/tool.ts';
 import { deadlineSignal } from '../../support/deadline.ts';
 import { readBodyWithin } from '../../support/response-body.ts';
-import { webFetch, type WebFetch } from '../../support/web-fetch.ts';
+import { fetchFailure, webFetch, type WebFetch } from '../../support/web-fetch.ts';
 import { decodePage, plainText, toMarkdown } from './page-text.ts';
 
 const MAX_BODY_BYTES = 5_242_880;
@@ -51,7 +51,11 @@ export function createWebFetchTool(fetchPage: WebFetch = webFetch) {
         return await readPage(fetchPage, url, format, signal);
       } catch (cause) {
         abort.throwIfAborted();
-        throw signal.aborted ? new Error('Web fetch timed out', { cause }) : cause;
+        if (signal.aborted) throw new Error('Web fetch timed out', { cause });
+        // The connection's own failure says no more than "fetch failed".
+        throw cause instanceof TypeError
+          ? new Error(`Web fetch failed: ${fetchFailure(cause)}.`, { cause })
+          : cause;
       } finally {
         running -= 1;
       }

@@ -1,4 +1,5 @@
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
+import { z } from 'zod';
 import { CapabilityFailure, safeCapabilityFailure } from '../../contracts/agents/failures.ts';
 import type { EngineClient, ToolHookResult } from '../../contracts/engine/plugin.ts';
 import type { PluginConnector } from '../../governance/records.ts';
@@ -22,7 +23,7 @@ async function start(connectors: PluginConnector[], client?: EngineClient) {
 describe('a connector with a manifest', () => {
   const unusual = {
     type: 'object',
-    properties: { a: { type: 'string' } },
+    properties: { a: { type: 'string', format: 'email', pattern: '@northfold\\.example$' } },
     if: { required: ['a'] },
     else: { required: ['b'] },
   };
@@ -40,6 +41,20 @@ describe('a connector with a manifest', () => {
       { id: id(4), name: 'broken', inputSchema: { type: 'array' } },
     ],
   };
+
+  test('shows a generated pattern by its format alone', async () => {
+    const schema = (time: object) => ({
+      type: 'object',
+      properties: { times: { type: 'array', items: time } },
+    });
+    const { $schema: _dialect, ...time } = z.toJSONSchema(z.iso.datetime());
+    const { hooks } = await start([
+      { ...notes, tools: [{ id: id(2), name: 'remind', inputSchema: schema(time) }] },
+    ]);
+    const definition = { description: '', jsonSchema: {} };
+    await hooks['tool.definition']?.({ toolID: 'notes_remind' }, definition);
+    expect(definition.jsonSchema).toEqual(schema({ type: 'string', format: 'date-time' }));
+  });
 
   test('loses only the tool that takes no object, and shows the model each schema as it is', async () => {
     const { hooks, answers, call } = await start([notes]);

@@ -19,6 +19,15 @@ export function checkedHere(schema: PlainRecord): PlainRecord {
   return mapInnerSchemas(isType ? { ...rest, anyOf: oneOf } : rest, checkedHere);
 }
 
+/** A pattern of this length only spells out the format beside it, for which many services generate one. */
+const LONG_PATTERN = 80;
+
+export function shownToModel(schema: PlainRecord): PlainRecord {
+  const { pattern, ...rest } = schema;
+  const isSpeltOut = rest['format'] !== undefined && String(pattern).length >= LONG_PATTERN;
+  return mapInnerSchemas(isSpeltOut ? rest : schema, shownToModel);
+}
+
 /** The tool itself takes files that are in the cloud. An agent names those on this computer, and they are uploaded. */
 export function withLocalFiles(
   schema: PlainRecord,

@@ -16,7 +16,7 @@ import type { RequestCapability } from '../bridge/client.ts';
 import type { PluginContext } from '../entry/context.ts';
 import { parseToolArguments, type PluginTool } from '../tools/adapt.ts';
 import { connectorResultText } from './result-text.ts';
-import { checkedHere, withLocalFiles, withSaveFolder } from './schemas.ts';
+import { checkedHere, shownToModel, withLocalFiles, withSaveFolder } from './schemas.ts';
 
 /** By the engine's names. A tool that does not take an object is left out alone. */
 function usableTools({ id: connectorId, serverName, hosted, tools = [] }: PluginConnector) {
@@ -52,15 +52,20 @@ export function manifestToolNames(connector: PluginConnector): string[] {
 /** Stands before the tool policy, so that a member is never asked about arguments that cannot be sent. */
 export function createConnectorToolHooks({ options, request }: PluginContext): Hooks {
   const tools = new Map(
-    (options.capabilityManagement?.connectors ?? [])
-      .flatMap(usableTools)
-      .map((tool) => [tool.engineName, { ...tool, reader: once(() => argumentReader(tool)) }]),
+    (options.capabilityManagement?.connectors ?? []).flatMap(usableTools).map((tool) => [
+      tool.engineName,
+      {
+        ...tool,
+        reader: once(() => argumentReader(tool)),
+        shown: once(() => ({ properties: {}, ...shownToModel(tool.inputSchema) })),
+      },
+    ]),
   );
   return {
     tool: Object.fromEntries([...tools].map(([name, tool]) => [name, definitionOf(tool, request)])),
     'tool.definition'({ toolID }, output) {
       const tool = tools.get(toolID);
-      if (tool) output.jsonSchema = { properties: {}, ...tool.inputSchema };
+      if (tool) output.jsonSchema = tool.shown();
     },
     'tool.execute.before'({ tool }, output) {
       output.args = tools.get(tool)?.reader()?.(output.args) ?? output.args;

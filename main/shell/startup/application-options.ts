@@ -58,6 +58,7 @@ export function applicationOptions(
       startup.signal,
     ),
     platform: host.system,
+    nativePlatform: host.native.system,
     mode,
     environment,
     downloadsPath: path.join(settings.homePath, path.relative(places.home, places.downloads)),

@@ -61,7 +61,7 @@ const LAUNCHING = {
 
 const createTask = writeTool({
   description: [
-    "Create one standalone task. Ostrel generates its ID, owner (the current user), reviewer and retry identity, and applies the project (project_id, else this chat's) and its folder; there is no folder to choose. Copy guide references from a readable template.",
+    "Create one standalone task. Ostrel generates its ID, owner (the current user), reviewer and retry identity, and applies the project (project_id, else this chat's) and its folder; there is no folder to choose. For a colleague's task, ask the user to change Owner in it afterwards. Copy guide references from a readable template.",
     "An explicit future scheduled_for schedules agent work on the owner's desktop. Agent execution requires instructions. Scheduled runs require the owner’s available desktop and expire after 24 hours. Agent and agent_review work without scheduled_for launches right away in its own task chat; set suggestion=true instead to save it for the user to review and run (use it when proposing work the user has not asked you to start).",
     'due_on is only a deadline. Never recreate after an uncertain response; trusted redelivery recovers the original save. No workflow insertion or recurrence.',
   ],
