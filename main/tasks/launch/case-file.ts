@@ -5,7 +5,11 @@ import {
 } from '../../contracts/boards/definition.ts';
 import { redactCredentialLikeContent } from '../../contracts/safety/credentials.ts';
 import { fieldsOf, itemsOf } from '../../contracts/values/records.ts';
-import type { FinishedTask, TaskCaseFile } from '../../contracts/work-items/case-file.ts';
+import {
+  TASK_CASE_FILE_TASK_LIMIT,
+  type FinishedTask,
+  type TaskCaseFile,
+} from '../../contracts/work-items/case-file.ts';
 import { taskHandoff } from '../../contracts/work-items/handoff.ts';
 import type { DecisionChoices } from '../../contracts/work-items/launch-prompt.ts';
 import { MAXIMUM_WORKFLOW_RECORDS } from '../../local-data/cache.ts';
@@ -37,8 +41,15 @@ function nodeIdOf({ cache, scope }: MirroredWorkflowAccess, taskId: string): unk
   return fieldsOf(cache.getRecord(scope, 'tasks', taskId)?.payload)['workflow_node_id'];
 }
 
-/** What the task's item holds and earlier tasks handed over. A gap in the local copy never fails a launch. */
-export function taskCaseFile(access: MirroredWorkflowAccess, task: TaskRecord): TaskCaseFile | undefined {
+/**
+ * What the task's item holds and earlier tasks handed over. `replies` stand in for the notes that their agents did not
+ * leave. A gap in the local copy never fails a launch.
+ */
+export function taskCaseFile(
+  access: MirroredWorkflowAccess,
+  task: TaskRecord,
+  replies: ReadonlyMap<string, string> = new Map(),
+): TaskCaseFile | undefined {
   const { workflowId, rerunFromStateId } = task;
   if (workflowId === null) return undefined;
   return unlessMissing(() => {
@@ -48,7 +59,7 @@ export function taskCaseFile(access: MirroredWorkflowAccess, task: TaskRecord): 
     // No prompt with a key in it is sent, and what others wrote must not keep the task from starting.
     return redactCredentialLikeContent({
       ...itemFields(board),
-      finishedTasks: finishedTasks(access, task, workflowId, board),
+      finishedTasks: finishedTasks(access, task, workflowId, board, replies),
       ...(rerunFromStateId && { rerun: { fromStage: typeof stage === 'string' ? stage : null } }),
     });
   });
@@ -67,24 +78,43 @@ function fieldValue(value: WorkflowEntityValue | undefined): string {
   return Array.isArray(value) ? value.join(', ') : String(value ?? '');
 }
 
+/** The latest finished tasks of the item whose agents left no note. */
+export function tasksWithoutNote(access: MirroredWorkflowAccess, task: TaskRecord): string[] {
+  const { workflowId } = task;
+  if (workflowId === null) return [];
+  const silent = unlessMissing(() =>
+    finishedRecords(access, task, workflowId).filter(
+      ({ other }) => other.executionType !== 'user' && !other.skippedAt && !taskHandoff(other)?.summary,
+    ),
+  );
+  return silent?.slice(0, TASK_CASE_FILE_TASK_LIMIT).map(({ other }) => other.id) ?? [];
+}
+
+function finishedRecords({ cache, scope }: MirroredWorkflowAccess, task: TaskRecord, workflowId: string) {
+  const query = { scope, collection: 'tasks', workflowId, maximumRecords: MAXIMUM_WORKFLOW_RECORDS };
+  return cache.recordsForWorkflow({ ...query, newestFirst: true }).flatMap((record) => {
+    const row = mirrorObject(record.payload, 'task');
+    assertMirrorTenant(row, task.organizationId);
+    const other = taskFromCache(record);
+    const isFinished = other.status === 'completed' && other.archivedAt === null;
+    return isFinished && other.id !== task.id ? [{ row, other }] : [];
+  });
+}
+
 function finishedTasks(
   access: MirroredWorkflowAccess,
   task: TaskRecord,
   workflowId: string,
   board: MirroredBoardInstance | null,
+  replies: ReadonlyMap<string, string>,
 ): FinishedTask[] {
-  const { cache, scope } = access;
   const { nodes = [], stateIds = [] } = board?.definition ?? {};
   const stageOf = (nodeId: unknown) => stateIds.indexOf(nodes.find(({ id }) => id === nodeId)?.stateId ?? '');
   const ownStage = stageOf(nodeIdOf(access, task.id));
-  const query = { scope, collection: 'tasks', workflowId, maximumRecords: MAXIMUM_WORKFLOW_RECORDS };
-  const finished = cache.recordsForWorkflow({ ...query, newestFirst: true }).flatMap((record) => {
-    const row = mirrorObject(record.payload, 'task');
-    assertMirrorTenant(row, task.organizationId);
-    const other = taskFromCache(record);
-    const handoff = taskHandoff(other);
-    if (!handoff || other.id === task.id || other.status !== 'completed' || other.archivedAt !== null)
-      return [];
+  const finished = finishedRecords(access, task, workflowId).flatMap(({ row, other }) => {
+    const { summary = null, files = [] } = taskHandoff(other) ?? {};
+    const handoff = { summary: summary ?? replies.get(other.id) ?? null, files };
+    if (handoff.summary === null && files.length === 0) return [];
     const wentBack = ownStage >= 0 && stageOf(row['workflow_node_id']) > ownStage;
     const outdated = other.supersededByTaskId ? 'earlier_run' : wentBack ? 'before_going_back' : undefined;
     const entry: FinishedTask = { title: other.title, handoff, ...(outdated && { outdated }) };

@@ -14,13 +14,14 @@ import { unavailableForNow } from '../access/errors.ts';
 import type { TaskRunContext } from '../access/run-context.ts';
 import { taskAgentMessageId } from '../journal/identities.ts';
 import { PreparedLaunchSchema, type PreparedLaunch } from '../journal/record.ts';
-import { taskCaseFile, taskDecisionChoices } from './case-file.ts';
+import { taskCaseFile, taskDecisionChoices, tasksWithoutNote } from './case-file.ts';
 
 const WORKSPACE_PAGE_SIZE = 100;
 const MAX_WORKSPACE_PAGES = 10;
 /** A task's title may be longer than a chat's. */
 const MAX_CHAT_TITLE_LENGTH = 240;
 const CATCH_UP_TIMEOUT_MS = 5000;
+const NEWEST_COMMENTS = 20;
 
 const WorkspacesSchema = z.array(z.object({ id: z.string() }));
 
@@ -43,7 +44,7 @@ export async function prepareLaunch(
   const versions = hasPins
     ? await run.briefly((signal) => catalog.loadSkillVersions(access.scope, signal))
     : [];
-  if (text === undefined) await catchUpWithItem(run, task);
+  const prompt = text ?? (await firstPrompt(run, task));
   return PreparedLaunchSchema.parse({
     session: {
       schemaVersion: 1,
@@ -58,8 +59,7 @@ export async function prepareLaunch(
       schemaVersion: 1,
       messageId: taskAgentMessageId(launchId),
       delivery: 'queue',
-      text:
-        text ?? taskAgentLaunchPrompt(task, taskDecisionChoices(access, task), taskCaseFile(access, task)),
+      text: prompt,
       attachmentHandleIds: [],
       workspaceReferenceIds: [],
       selectedModelId: chooseModel(run, task, models),
@@ -69,6 +69,29 @@ export async function prepareLaunch(
       connectorServerIds: configuration?.['connector_server_ids'] ?? [],
     },
   });
+}
+
+async function firstPrompt(run: TaskRunContext, task: TaskRecord): Promise<string> {
+  const { access } = run;
+  await catchUpWithItem(run, task);
+  const replies = await readLastReplies(run, tasksWithoutNote(access, task));
+  return taskAgentLaunchPrompt(task, taskDecisionChoices(access, task), taskCaseFile(access, task, replies));
+}
+
+/** What the agents of these tasks said last, by task. The local copy may not have a reply of a second ago. */
+async function readLastReplies(run: TaskRunContext, taskIds: readonly string[]) {
+  const { organizationId } = run.access.scope;
+  const signal = run.deadline(CATCH_UP_TIMEOUT_MS);
+  const read = async (taskId: string): Promise<[string, string][]> => {
+    const newest = { limit: NEWEST_COMMENTS };
+    const page = run.state.options.cloud.listTaskComments(organizationId, taskId, newest, signal);
+    const { items } = await raceSignal(page, signal);
+    const reply = items.find(({ kind, sessionName }) => kind === 'automated' && sessionName);
+    return reply ? [[taskId, reply.body]] : [];
+  };
+  const replies = await Promise.all(taskIds.map((taskId) => read(taskId).catch(() => [])));
+  run.check();
+  return new Map(replies.flat());
 }
 
 /** The step before may have left its note at another computer a second ago. Without an answer, the copy here has to do. */

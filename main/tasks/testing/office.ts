@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { BackendControl } from '../../../standins/backend/control/listener.ts';
-import { startBackend } from '../../../standins/backend/main.ts';
+import { type BackendOptions, startBackend } from '../../../standins/backend/main.ts';
 import { COLLECTIONS } from '../../../standins/backend/store/collections.ts';
 import { Desktop } from '../../../standins/backend/testing/desktop.ts';
 import { signedInDesktop } from '../../product/testing/desktop.ts';
@@ -16,7 +16,7 @@ import type { MemoryChat } from './engine.ts';
 export type Office = Awaited<ReturnType<typeof startOffice>>;
 
 /** The local backend and Mara's computers, all on one clock that only the test moves. */
-export async function startOffice() {
+export async function startOffice(options?: BackendOptions) {
   let time = Date.now();
   const timers = new Set<{ readonly at: number; readonly callback: () => void }>();
   const now = () => time;
@@ -28,7 +28,7 @@ export async function startOffice() {
     },
   };
   const folder = await mkdtemp(path.join(tmpdir(), 'tasks-'));
-  const backend = await startBackend({ control: true, now, tokenLifetimeSeconds: 30 * 86_400 });
+  const backend = await startBackend({ ...options, control: true, now, tokenLifetimeSeconds: 30 * 86_400 });
   const bare = await Desktop.signedIn(backend, 'mara');
   const computers: Computer[] = [];
   const tasks = (filter: Record<string, string>) =>
@@ -125,9 +125,11 @@ export async function startOffice() {
       );
     },
 
-    /** As the agent's tools do it. Both return whether it was allowed. */
+    /** As the agent's tools do it. Each returns whether it was allowed. */
     finish: (computer: Computer, chat: MemoryChat) =>
       asAgent(computer, chat, 'complete_workflow_task_run_v3', { handoff: { summary: 'Counted.' } }),
+    finishWithoutNote: (computer: Computer, chat: MemoryChat) =>
+      asAgent(computer, chat, 'complete_workflow_task_run_v2', {}),
     pause: (computer: Computer, chat: MemoryChat) =>
       asAgent(computer, chat, 'retry_task_in', { delay_seconds: 300, reason: 'The delivery.' }),
 

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { afterAll, afterEach } from 'vitest';
+import type { BackendOptions } from '../../../standins/backend/main.ts';
 import { CloudSupabaseError } from '../../cloud/errors.ts';
 import type { TaskAgentExecutorOptions } from '../executor.ts';
 import type { Call } from './computer.ts';
@@ -7,8 +8,8 @@ import type { MemoryChat } from './engine.ts';
 import { startOffice, type Office } from './office.ts';
 
 /** A computer of the office, and what tests do with the agents' runs on it. Each test finds it idle. */
-export async function startRuns() {
-  const office = await startOffice();
+export async function startRuns(options?: BackendOptions) {
+  const office = await startOffice(options);
   const computer = await office.computer();
   afterEach(() => {
     computer.kill();

@@ -177,9 +177,8 @@ function attentionCard(
   const isReview = task.attentionKind === 'review';
   // Offline, the cloud does not learn that the member has answered.
   if (!isReview && chat?.isWorking) return workingCard(reader);
-  const isMine = isReview ? steps.length > 0 : task.owner.id === userId;
-  if (!isMine) {
-    const person = (isReview ? task.reviewer : null) ?? task.owner;
+  const person = (isReview ? task.reviewer : null) ?? task.owner;
+  if (person.id !== userId && !(isReview && steps.length > 0)) {
     const title = t('tasks.cards.waitsFor', { name: person.name });
     return { tone: 'info', title, steps: [...steps, ...chatSteps(reader, t('taskAgent.openChat'))] };
   }
@@ -189,7 +188,12 @@ function attentionCard(
       title: t('tasks.cards.review'),
       text: t('tasks.cards.reviewText'),
       quotes: 'result',
-      steps: [...steps, ...chatSteps(reader, t('tasks.askForChanges'))],
+      steps: [
+        ...steps,
+        ...chatSteps(reader, t('tasks.askForChanges')),
+        // Work that failed can come up for review without a result to accept.
+        ...(steps.length === 0 ? again : []),
+      ],
     };
   }
   return {

@@ -376,7 +376,12 @@ test.each([
   ],
   [
     'a review that somebody else makes',
-    { status: 'needs_attention', attentionKind: 'review', allowedActions: [] },
+    {
+      status: 'needs_attention',
+      attentionKind: 'review',
+      allowedActions: [],
+      reviewer: { ...PERSON, id: 'other' },
+    },
     'info',
     [],
   ],

@@ -1,11 +1,12 @@
 import { z } from 'zod';
 import { workflowOutputPorts } from '../../../main/contracts/boards/board-rules.ts';
+import { sha256 } from '../../../main/support/digest.ts';
 import { continueWorkflow, definitionOf, rewriteCard, SKIPPED_AHEAD } from '../boards/progress.ts';
 import { timestamp, utcTime } from '../clock.ts';
 import { refuse } from '../http/errors.ts';
 import { type Context, assertMember, procedure, uuid } from '../procedures/procedure.ts';
 import { assertMay, assertRevision, findTask, mayWorkOn } from '../procedures/task-access.ts';
-import { changeTask, resultOf } from '../procedures/task-changes.ts';
+import { changeTask } from '../procedures/task-changes.ts';
 import { revision } from '../procedures/task-definition.ts';
 import { setStatus } from '../procedures/tasks.ts';
 import type { TaskRow } from '../store/collections.ts';
@@ -62,7 +63,9 @@ function finishRun(
   const { store } = context;
   const task = runTask(context, input);
   const result = {
-    ...resultOf(summary ?? task.result_text),
+    result_text: summary ?? null,
+    // Without a note, the reply that follows is the result. It can be reviewed too, and each run's is another one.
+    output_hash: sha256(summary ?? input.launch_id),
     result_data: files.length > 0 ? { ...task.result_data, handoff: { files } } : task.result_data,
     run_status: 'succeeded',
   };

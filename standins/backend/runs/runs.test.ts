@@ -84,6 +84,33 @@ test('an end or a resumption that is sent twice takes effect once, and a stop is
   expect(await mara.rpc('confirm_task_run_stopped', { ...run, owner_device_id: randomUUID() })).toBe(false);
 });
 
+test('work handed in again without a note is another result, and the old note is gone', async () => {
+  const { run, revision, read } = await claim('Write the packing note');
+  const place = { target_task_id: run.target_task_id, target_organization_id: await mara.organizationId() };
+  const handIn = (version: string, launchId: string, more = {}) =>
+    mara.rpc(`complete_workflow_task_run_${version}`, {
+      ...place,
+      launch_id: launchId,
+      command_key: randomUUID(),
+      ...more,
+    });
+  const resumed = randomUUID();
+  const first = await handIn('v3', run.launch_id, { handoff: { summary: 'Two bags.' } });
+  await mara.rpc('resume_task_agent_run', {
+    target_task_id: run.target_task_id,
+    owner_device_id: run.owner_device_id,
+    previous_launch_id: run.launch_id,
+    resumed_launch_id: resumed,
+    resume_prompt_id: 'p',
+    expected_revision: revision + 1,
+  });
+  const { value } = await handIn('v2', resumed);
+  expect((await read()).status).toBe('completed');
+  expect([first.value.result_text, value.result_text]).toEqual(['Two bags.', null]);
+  expect(value.output_hash).toMatch(/^[0-9a-f]{64}$/);
+  expect(value.output_hash).not.toBe(first.value.output_hash);
+});
+
 test.each(['its release', 'ten minutes'])(
   'the next agent step waits for a closing reply until %s',
   async (end) => {

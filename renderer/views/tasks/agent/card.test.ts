@@ -24,6 +24,12 @@ test.each<[string, object, object, string[]]>([
     ['open_chat', 'complete'],
   ],
   ['without the chat on this computer the task can start again', WAITING, {}, ['retry_agent', 'complete']],
+  [
+    'a review without a result to accept',
+    { ...WAITING, attentionKind: 'review', allowedActions: ['reset'] },
+    { chat },
+    ['open_chat', 'retry_agent'],
+  ],
   ['an answer that the cloud has not heard of', WAITING, { chat: { isWorking: true } }, ['open_chat']],
   ['instructions with a key cannot start', { ...NOT_STARTED, ...SECRET }, {}, []],
   ['nor start again', { status: 'error', allowedActions: ['reset'], ...SECRET }, {}, ['reset_agent']],
