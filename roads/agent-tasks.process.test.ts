@@ -66,10 +66,7 @@ test(
     await expect.poll(() => mara.showsWindow(), PATIENCE).toBe(false);
     await mara.control.release();
 
-    await reaches('Write the packing note', {
-      status: 'completed',
-      result_text: expect.stringContaining('Followed'),
-    });
+    await reaches('Write the packing note', { status: 'completed' });
     await expect
       .poll(() => replies('Write the packing note'), PATIENCE)
       .toEqual([expect.stringContaining('The task is done.')]);
@@ -165,6 +162,34 @@ test.each(FULL ? Object.keys(CUTS) : ['a kill'])(
     expect(
       [/started from task/g, /went to sleep or shut down/g].map((text) => conversation.match(text)?.length),
     ).toEqual([1, 1]);
+  },
+);
+
+test(
+  'an answer that sleep cut off after its task was handed in reaches the reviewer, who accepts it',
+  { timeout: 120_000 },
+  async () => {
+    const title = 'Weigh the bags';
+    await backend.newTask(title, { execution: 'agent_review', instructions: 'How heavy are they?' });
+    const { id: taskId, revision: expectedRevision } = await task(title);
+    const finish = { call: 'ostrel_tasks_finish', input: { task_id: taskId } };
+    await mara.control.answer({ when: 'How heavy', steps: [finish] });
+    await mara.control.answer({ when: 'How heavy', steps: ['They weigh ', { hold: true }] });
+    await ask(mara, 'product', 'tasks.launchAgent', { taskId, expectedRevision });
+    await expect.poll(async () => (await promptsAsked('How heavy')).length, PATIENCE).toBe(2);
+    await CUTS['sleep']?.();
+    await expect.poll(() => replies(title), PATIENCE).toEqual(['The task is done.']);
+
+    await mara.page.click('button', /^Pending/);
+    const row = `[...document.querySelectorAll('[data-row]')].find((one) => one.innerText.includes('${title}'))`;
+    await expect.poll(() => mara.page.evaluate(`${row} !== undefined`), PATIENCE).toBe(true);
+    await mara.page.evaluate(`${row}.click()`);
+    await mara.page.find('region', 'Ostrel asks for your review');
+    await expect
+      .poll(() => mara.page.evaluate(`document.querySelector('[data-panel]')?.innerText`), PATIENCE)
+      .toContain('The task is done.');
+    await mara.page.click('button', 'Accept the result');
+    await reaches(title, { status: 'completed' });
   },
 );
 

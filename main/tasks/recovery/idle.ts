@@ -92,7 +92,7 @@ function unfinished(latest: HarnessMessage | undefined, endedBadly: boolean) {
 }
 
 /** A clock that was set back starts the observation anew. */
-function hasIdleSettled({ state, journal }: TaskRunContext, record: TaskAgentDispatch): boolean {
+export function hasIdleSettled({ state, journal }: TaskRunContext, record: TaskAgentDispatch): boolean {
   const now = state.now();
   const { idleObservedAt = Infinity } = record;
   if (now < idleObservedAt) journal.amend(record, { idleObservedAt: now });

@@ -136,7 +136,7 @@ async function stepByStatus(run: TaskRunContext, record: TaskAgentDispatch, task
   if (live && record.terminal) return reportTurnEnd(run, record, task, record.terminal);
   if (isFinished && record.phase === 'dispatching') return recoverClosingReply(run, record, task);
   if (live) return recoverLiveRun(run, record, task);
-  return isFinished && hasChat ? recoverFinishedTask(run, record) : abandon(run, record);
+  return isFinished && hasChat ? recoverFinishedTask(run, record, task) : abandon(run, record);
 }
 
 /** The first answer may have been lost. The same launch id wins the same claim again. */

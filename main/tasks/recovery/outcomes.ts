@@ -31,7 +31,7 @@ export function hasDismissedQuestions({ journal }: TaskRunContext, record: TaskA
 }
 
 /** The turn stopped inside a model step, or between two: a step that called tools or summarized is never the last. */
-async function wasCutOff(run: TaskRunContext, record: TaskAgentDispatch): Promise<boolean> {
+export async function wasCutOff(run: TaskRunContext, record: TaskAgentDispatch): Promise<boolean> {
   if (!(await readChat(run, record))) return false;
   const last = (await readMessages(run, record)).findLast(
     ({ role, parentMessageId }) => role === 'assistant' && parentMessageId === runPromptId(record),

@@ -16,7 +16,7 @@ import {
 } from '../history/reads.ts';
 import { findPrompt } from '../history/replies.ts';
 import { taskAgentMessageId } from '../journal/identities.ts';
-import { runPromptId, type TaskAgentDispatch } from '../journal/record.ts';
+import { runPromptId, withIds, type TaskAgentDispatch } from '../journal/record.ts';
 import { newResumption, resumeDispatch } from './resumption.ts';
 
 type Interruption = NonNullable<TaskAgentDispatch['interrupted']>;
@@ -77,7 +77,8 @@ export async function continueInterrupted(
     status === 'needs_input' && runStatus === 'waiting_for_input' && !record.dismissedQuestions?.length;
   const isLive =
     status === 'in_progress' || hasLostItsWait || (status === 'error' && runStatus === 'reconciling');
-  const chat = isLive ? await observeChat(run, record) : null;
+  const isClosing = owesClosingReply(record, task);
+  const chat = isLive || isClosing ? await observeChat(run, record) : null;
   if (!chat || awaitedInput(chat)) return drop();
   const { promptMessageId, continuationMessageId: chosenId } = interrupted;
   if (isWorking(chat) && !chosenId) {
@@ -89,10 +90,33 @@ export async function continueInterrupted(
   const continuationId = chosenId ?? taskAgentMessageId(randomUUID());
   if (!findPrompt(messages, continuationId)) {
     if (isWorking(chat)) return true;
-    if (!(await sendContinuation(run, record, interrupted, continuationId))) return drop();
+    const turn = isClosing ? closingTurn(record, continuationId) : {};
+    if (!(await sendContinuation(run, record, interrupted, continuationId, turn))) return drop();
   }
-  await resumeUnder(run, record, continuationId, task.revision);
+  if (isClosing) run.journal.amend(record, { interrupted: undefined });
+  else await resumeUnder(run, record, continuationId, task.revision);
   return true;
+}
+
+/** Whether the agent has finished the task, and has yet to say what came of it. */
+export function owesClosingReply(
+  { closingReplyReleased }: TaskAgentDispatch,
+  { status, skippedAt }: TaskRecord,
+): boolean {
+  return (status === 'completed' || status === 'needs_review') && !skippedAt && !closingReplyReleased;
+}
+
+/** The continuation stays in the same run. Taken for a follow-up, it would open the finished task again. */
+function closingTurn(record: TaskAgentDispatch, promptMessageId: string): Partial<TaskAgentDispatch> {
+  const promptId = runPromptId(record);
+  if (promptId === promptMessageId) return {};
+  return {
+    promptMessageId,
+    supersededPromptIds: withIds(record.supersededPromptIds, promptId),
+    owedPromptId: record.owedPromptId ?? promptId,
+    terminal: undefined,
+    idleObservedAt: undefined,
+  };
 }
 
 /** Returns false when it can never be sent. */
@@ -101,11 +125,12 @@ async function sendContinuation(
   record: TaskAgentDispatch,
   mark: Interruption,
   messageId: string,
+  turn: Partial<TaskAgentDispatch>,
 ) {
   const settings = await continuationSettings(run, record, mark);
   // The id is journaled first, so that a repeat sends the same message.
-  if (!settings || !run.journal.amend(record, { interrupted: { ...mark, continuationMessageId: messageId } }))
-    return false;
+  const interrupted = { ...mark, continuationMessageId: messageId };
+  if (!settings || !run.journal.amend(record, { ...turn, interrupted })) return false;
   const { selectedModelId, selectedAgent, modelVariant } = settings;
   try {
     await run.ask('messages.send', {

@@ -154,6 +154,49 @@ describe('a turn', () => {
   });
 });
 
+describe('the closing reply of a finished task', () => {
+  const CUTS: [string, (chat: MemoryChat) => void][] = [
+    ['sleep', () => (computer.sleep(true), computer.sleep(false))],
+    ['a restart', () => (computer.kill(), computer.start())],
+    ['a crash of the engine', () => computer.engine.crash()],
+    [
+      'a kill between two steps',
+      (chat) => {
+        computer.kill();
+        chat.session.state = 'idle';
+        Object.assign(chat.messages.at(-1), { state: 'complete', finishReason: 'tool-calls' });
+        computer.start();
+      },
+    ],
+  ];
+
+  test.each(CUTS)('that %s cut off is still given, and the task stays finished', async (_, cut) => {
+    const { id, chat } = await launched();
+    await office.finish(computer, chat);
+    const { run_id: launch } = await office.task(id);
+    for (const _again of [1, 2]) {
+      cut(chat);
+      for (let passes = 0; passes < 4; passes += 1) await office.pass();
+    }
+    expect(promptsOf(chat).slice(1)).toEqual(Array(2).fill(expect.stringContaining('went to sleep')));
+    await answer(chat, 'Forty.');
+    await office.pass();
+    expect([await office.task(id), await office.replies(id), computer.journal.read(id)]).toMatchObject([
+      { status: 'completed', run_id: launch },
+      ['Forty.'],
+      { retired: true },
+    ]);
+  });
+
+  test('that the member stopped is not asked for again', async () => {
+    const { id, chat } = await launched();
+    await office.finish(computer, chat);
+    computer.engine.endTurn(chat, 'cancelled');
+    for (let passes = 0; passes < 4; passes += 1) await office.pass();
+    expect([chat.sends.length, computer.journal.read(id)?.closingReplyReleased]).toEqual([1, true]);
+  });
+});
+
 describe('a wait for the member', () => {
   const ask = async ({ session }: MemoryChat) => {
     computer.engine.emit({

@@ -1,3 +1,4 @@
+import { PRODUCT_TOOLS } from '../../../main/contracts/agents/product-tools.ts';
 import { parseJson } from '../../../main/contracts/values/json.ts';
 import { fieldsOf } from '../../../main/contracts/values/records.ts';
 import type { ModelRequest } from '../exchange.ts';
@@ -21,7 +22,7 @@ interface TaskPrompt {
 
 const script = (run: () => Script) => productCommand('', '', run);
 
-/** Null for a prompt that no task run has sent. After an interruption the work simply begins again. */
+/** Null for a prompt that no task run has sent. After an interruption, work that was not handed in yet begins again. */
 export function readTaskPrompt({ entries }: ModelRequest, newest: string): TaskPrompt | null {
   const earlier = entries.findLast((entry) => entry.kind === 'user' && ORIGIN.test(entry.text));
   const isAnswer = newest.startsWith(LATE_ANSWER);
@@ -41,12 +42,19 @@ export function readTaskPrompt({ entries }: ModelRequest, newest: string): TaskP
   }
   // What a check found comes from outside: it is counted, and none of it is taken for a command.
   const found = fieldsOf(parseJson(CHECK_ITEMS.exec(instructions)?.[0] ?? ''))['checkItems'];
+  const isHandedIn =
+    newest.startsWith(CONTINUATION) &&
+    entries.some(
+      (entry) => entry.kind === 'call' && entry.name === PRODUCT_TOOLS['tasks.finish'].runtimeName,
+    );
   const ending = script(function* () {
     const summary = Array.isArray(found)
       ? `The check found ${found.length} new. The practice model only counts them.`
       : 'Followed the commands in the instructions, as the practice model does.';
-    yield product('tasks.finish', { task_id: taskId, handoff: { summary } });
+    const isAsked = text.includes('`handoff`');
+    const input = { task_id: taskId, ...(isAsked && { handoff: { summary } }) };
+    if (!isHandedIn) yield product('tasks.finish', input);
     return 'The task is done.';
   });
-  return { instructions: isAnswer || found ? '' : instructions.replace(WAIT, ''), ending };
+  return { instructions: isAnswer || isHandedIn || found ? '' : instructions.replace(WAIT, ''), ending };
 }
