@@ -166,6 +166,13 @@ test.each<[string, object, unknown, string?]>([
   ['one of two alternative fields', EITHER, { mail: 'a' }],
   ['one of two forms', SCHEDULE, 'tomorrow'],
   ['one of two forms in a list', { type: 'array', items: SCHEDULE }, ['now']],
+  [
+    'a value whose name fits a pattern',
+    { type: 'object', patternProperties: { '^x': { type: 'string', format: 'uuid' } } },
+    { x1: 'rec-12' },
+  ],
+  ['a name with an umlaut', { type: 'object', propertyNames: { pattern: '^[a-z]+$' } }, { größe: 1 }],
+  ['an id in its place', { type: 'array', items: [{ type: 'string', format: 'uuid' }] }, ['rec-12']],
   ['a number for a text', { type: 'string', format: 'uuid' }, 12, 'given: '],
   [
     'a field called format that is no text',

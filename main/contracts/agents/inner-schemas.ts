@@ -1,26 +1,26 @@
 import { isPlainRecord, type PlainRecord } from '../values/records.ts';
 
-/** How a JSON Schema's keywords hold other schemas: a single one, a list, or several by name. */
-const HOLDS: ReadonlyMap<string, 'one' | 'list' | 'named'> = new Map([
-  ['items', 'one'],
-  ['additionalProperties', 'one'],
-  ['anyOf', 'list'],
-  ['oneOf', 'list'],
-  ['allOf', 'list'],
-  ['prefixItems', 'list'],
-  ['properties', 'named'],
-  ['$defs', 'named'],
-  ['definitions', 'named'],
+/** The keywords of a JSON Schema that hold another schema or a list of them. */
+const DIRECT: ReadonlySet<string> = new Set([
+  'items',
+  'prefixItems',
+  'additionalItems',
+  'contains',
+  'additionalProperties',
+  'propertyNames',
+  'anyOf',
+  'oneOf',
+  'allOf',
 ]);
+/** Those that hold several by name. */
+const NAMED: ReadonlySet<string> = new Set(['properties', 'patternProperties', '$defs', 'definitions']);
 
 /** The same schema, with `map` applied to each schema directly within it. */
 export function mapInnerSchemas(schema: PlainRecord, map: (inner: PlainRecord) => PlainRecord): PlainRecord {
   const inner = (value: unknown) => (isPlainRecord(value) ? map(value) : value);
   return mapValues(schema, (value, key) => {
-    const holds = HOLDS.get(key);
-    if (holds === 'one') return inner(value);
-    if (holds === 'list' && Array.isArray(value)) return value.map(inner);
-    return holds === 'named' && isPlainRecord(value) ? mapValues(value, inner) : value;
+    if (DIRECT.has(key)) return Array.isArray(value) ? value.map(inner) : inner(value);
+    return NAMED.has(key) && isPlainRecord(value) ? mapValues(value, inner) : value;
   });
 }
 
