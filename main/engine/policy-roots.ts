@@ -76,9 +76,17 @@ const LINUX_STARTUP_FOLDERS = [
   '.pki',
   '.config/vulkan',
   '.local/share/vulkan',
+  '.config/alsa',
 ];
 /** The same for files, which say nothing when they are empty. */
-const LINUX_STARTUP_FILES = ['.ssh/authorized_keys', '.ssh/authorized_keys2', '.asoundrc'];
+const LINUX_STARTUP_FILES = [
+  '.ssh/authorized_keys',
+  '.ssh/authorized_keys2',
+  '.asoundrc',
+  // The agent for keys starts what these name, at the request of any program.
+  '.gnupg/gpg-agent.conf',
+  '.gnupg/scdaemon.conf',
+];
 const LINUX_STARTUP = [
   ...LINUX_STARTUP_FOLDERS,
   ...LINUX_STARTUP_FILES,
@@ -147,6 +155,7 @@ const LINUX_STARTUP = [
   '.ssh/rc',
   '.ssh/environment',
   '.ssh/config',
+  '.gnupg/gpg.conf',
 ];
 
 /** Of what runs for the member's session, command-line tools use keys, containers and the files of other computers. */
