@@ -2,6 +2,7 @@ import { spawn, type ChildProcess } from 'node:child_process';
 import path from 'node:path';
 import process from 'node:process';
 import type { Readable, Writable } from 'node:stream';
+import { programEnvironment } from '../../main/support/program-path.ts';
 import { languagesOf } from '../host/system.ts';
 import { ProtocolPipe, type ProtocolSession } from './protocol.ts';
 import type { WorkFolder } from './work-folder.ts';
@@ -174,7 +175,12 @@ export class BrowserProcess {
     if (mustRunUnsandboxed()) args.push('--no-sandbox', '--test-type');
     const child = spawn(program, args, {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
-      env: { ...environment, TMPDIR: folder.temporary, BREAKPAD_DUMP_LOCATION: folder.dumps },
+      // On some systems the browser starts through a shell script.
+      env: {
+        ...programEnvironment(environment),
+        TMPDIR: folder.temporary,
+        BREAKPAD_DUMP_LOCATION: folder.dumps,
+      },
     });
     child.stderr?.setEncoding('utf8').on('data', (text: string) => {
       this.#errorOutput = (this.#errorOutput + text).slice(-MAX_ERROR_OUTPUT_LENGTH);
