@@ -4,6 +4,8 @@ import { systemScheduler, type Scheduler } from './deadline.ts';
 import { settlesWithin } from './wait.ts';
 
 const ANSWER_TIMEOUT_MS = 2000;
+/** After a sleep, the time is up before an answer is read that has long been there. */
+const GRACE_MS = 250;
 
 interface Probe {
   readonly settled: Promise<void>;
@@ -21,7 +23,8 @@ export async function driveAnswers(folder: string, scheduler: Scheduler = system
   for (const place of withAncestors(folder)) {
     const probe = probes.get(place) ?? startProbe(place);
     if (probe.isLate) return false;
-    probe.isLate = !(await settlesWithin(probe.settled, ANSWER_TIMEOUT_MS, scheduler));
+    const settles = (milliseconds: number) => settlesWithin(probe.settled, milliseconds, scheduler);
+    probe.isLate = !(await settles(ANSWER_TIMEOUT_MS)) && !(await settles(GRACE_MS));
     if (probe.isLate) return false;
   }
   return true;
