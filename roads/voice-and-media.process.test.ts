@@ -90,10 +90,14 @@ test('a model without those senses gets the text of a PDF, a scan, a picture and
   expect(await readdir(path.join(tomas.dataFolder, 'media'))).toEqual([]);
 });
 
-test('the agent opens an attachment again unasked, and a script reads a PDF', async () => {
-  const call = /read_media\((\{[^)]*"image\/png"\})\)/.exec(await sentToModel())?.[1] ?? '';
+test('the agent opens an attachment again unasked, and a script reads it and a PDF of the folder', async () => {
+  const sent = await sentToModel();
+  const opened = (type: string) =>
+    JSON.parse(new RegExp(`read_media\\((\\{[^)]*"${type}"\\})\\)`).exec(sent)?.[1] ?? '') as {
+      filePath: string;
+    };
   await tomas.control.answer(
-    { steps: [{ call: 'read_media', input: JSON.parse(call) }] },
+    { steps: [{ call: 'read_media', input: opened('image/png') }] },
     { steps: ['Seen.'] },
   );
   await chat.ask('Look again');
@@ -102,7 +106,10 @@ test('the agent opens an attachment again unasked, and a script reads a PDF', as
   const write = { filePath: 'terms.pdf', content: pdfOf('Payable in thirty days').toString('latin1') };
   const script = {
     description: 'Read',
-    code: "return (await readFile({ path: 'terms.pdf' })).text.slice(-11)",
+    code: `const texts = [];
+      for (const path of ['terms.pdf', ${JSON.stringify(opened('application/pdf').filePath)}])
+        texts.push((await readFile({ path })).text.replaceAll(/\\s+/g, '_'));
+      return texts.join()`,
   };
   await tomas.control.answer(
     { steps: [{ call: 'write', input: write }] },
@@ -110,7 +117,7 @@ test('the agent opens an attachment again unasked, and a script reads a PDF', as
     { steps: ['Read.'] },
   );
   await chat.ask('Read the terms');
-  expect(await sentToModel()).toContain('"thirty days"');
+  expect(await sentToModel()).toMatch(/in_thirty_days.*Forty_bags_from_Huila/);
 });
 
 test('the model can be removed and downloaded again in the settings', async () => {
