@@ -193,7 +193,8 @@ async function makeWhisper(): Promise<Artifact> {
   const model = pinnedVoiceModel();
   return {
     files: { [name]: program },
-    sources: [...(standIn?.sources ?? []), 'standins/whisper/model.ts'],
+    // The preamble names a flag from there.
+    sources: [...(standIn?.sources ?? []), 'standins/whisper/model.ts', 'main/support/child-process.ts'],
     manifestName: whisperManifestName(platform()),
     manifest: (directory) => ({
       ...WHISPER_RUNTIME_IDENTITY,
