@@ -218,10 +218,10 @@ export class ProductClient {
   }
 
   #send(request: DesktopProductRequest, parseValue?: Parser<unknown>): Promise<IpcResult<unknown>> {
-    const { bare } = productOperations[request.operation];
+    const { bare, longest } = productOperations[request.operation];
     const parse = parseValue ?? ((value: unknown) => parseReply(request, value));
     return invokeAndValidate(this.#messaging, DESKTOP_IPC_CHANNELS.productRequest, request, (value) =>
-      bare ? parse(value) : parseProductResult(value, parse),
+      bare ? parse(value) : parseProductResult(value, parse, longest),
     );
   }
 

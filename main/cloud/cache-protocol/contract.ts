@@ -1,3 +1,4 @@
+import { MAX_TEMPLATE_BYTES } from '../../contracts/templates/size.ts';
 import { fieldKit } from '../../contracts/values/field-kit.ts';
 import type { JsonValue } from '../../contracts/values/json.ts';
 import {
@@ -24,9 +25,8 @@ export const CACHE_REFRESH_CONTRACT_VERSION = 1;
 export const CACHE_REFRESH_RPC_PAGE_LIMIT = 20;
 export const MAXIMUM_REVISION = Number.MAX_SAFE_INTEGER;
 export const MAXIMUM_RECHECK_AFTER_MS = 86_400_000;
-/** As large as the template editor lets a template become. */
 export const CACHE_PAYLOAD_LIMITS: JsonLimits = {
-  maximumBytes: 33_554_432,
+  maximumBytes: MAX_TEMPLATE_BYTES,
   maximumDepth: 32,
   maximumKeys: 100_000,
 };

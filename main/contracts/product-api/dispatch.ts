@@ -32,7 +32,7 @@ export async function dispatchProductOperation(
   const answer = await ask(application, row, request.payload, signal);
   return row.bare
     ? row.value(answer)
-    : validatedResult(answer as ProductResult<unknown>, row.value, row.serialize);
+    : validatedResult(answer as ProductResult<unknown>, row.value, row.serialize, row.longest);
 }
 
 async function ask(

@@ -46,8 +46,9 @@ const parseMissing = record({
 export function parseProductResult<Value>(
   value: unknown,
   parseValue: (value: unknown) => Value,
+  longest: number = MAX_PRODUCT_AGGREGATE_JSON_CHARS,
 ): ProductResult<Value> {
-  assertJsonBound(value, MAX_PRODUCT_AGGREGATE_JSON_CHARS, 'Product response');
+  assertJsonBound(value, longest, 'Product response');
   const result = asRecord(value);
   if (result.ok === true) {
     const { missing } = result;
@@ -87,9 +88,10 @@ export function validatedResult<Value>(
   result: ProductResult<Value>,
   parseValue: (value: unknown) => Value,
   serialize: (value: Value) => unknown,
+  longest?: number,
 ): ProductResult<unknown> {
   return serializeProductResult(
-    parseProductResult(serializeProductResult(result, serialize), parseValue),
+    parseProductResult(serializeProductResult(result, serialize), parseValue, longest),
     serialize,
   );
 }

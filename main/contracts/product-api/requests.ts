@@ -1,3 +1,4 @@
+import { isPlainRecord } from '../values/records.ts';
 import {
   DESKTOP_PRODUCT_SCHEMA_VERSION,
   ProductContractError,
@@ -30,7 +31,7 @@ export type DesktopProductRequest = ProductOperationRequest & {
 };
 
 export function parseProductOperation(value: unknown): ProductOperationRequest {
-  assertJsonBound(value, MAX_REQUEST_LENGTH, 'Product request');
+  assertLength(value);
   const request = exactRecord(value, ['schemaVersion', 'operation', 'payload']);
   const schemaVersion = parseSchemaVersion(request.schemaVersion);
   const operation = parseEnum(request.operation, OPERATION_NAMES, 'product operation');
@@ -39,7 +40,7 @@ export function parseProductOperation(value: unknown): ProductOperationRequest {
 }
 
 export function parseDesktopProductRequest(value: unknown): DesktopProductRequest {
-  assertJsonBound(value, MAX_REQUEST_LENGTH, 'Product request');
+  assertLength(value);
   const { commandId, ...request } = exactRecord(value, [
     'schemaVersion',
     'operation',
@@ -48,6 +49,13 @@ export function parseDesktopProductRequest(value: unknown): DesktopProductReques
   ]);
   const parsed = parseProductOperation(request);
   return commandId === undefined ? parsed : { ...parsed, commandId: parseCommandId(commandId) };
+}
+
+function assertLength(value: unknown): void {
+  const name = isPlainRecord(value) ? value.operation : undefined;
+  const known = OPERATION_NAMES.find((operation) => operation === name);
+  const longest = known && productOperations[known].longest;
+  assertJsonBound(value, longest ?? MAX_REQUEST_LENGTH, 'Product request');
 }
 
 function parseCommandId(value: unknown): string {

@@ -3,6 +3,7 @@ import type {
   TaskTemplateEditorView,
   WorkflowTemplateEditorView,
 } from '../../contracts/product-api/templates/editors.ts';
+import { MAX_TEMPLATE_BYTES } from '../../contracts/templates/size.ts';
 import { WORKFLOW_DRAFTS } from '../../local-data/device-state.ts';
 import { sha256 } from '../../support/digest.ts';
 
@@ -16,7 +17,7 @@ function workflowTemplateContent(template: WorkflowTemplateEditorView): string {
     nodes: nodes.map((node) => ({ ...node, title: node.title.trim() })),
     connections,
   };
-  return canonicalJson(content, WORKFLOW_DRAFTS.limits).json;
+  return canonicalJson(content, { ...WORKFLOW_DRAFTS.limits, maximumBytes: MAX_TEMPLATE_BYTES }).json;
 }
 
 export function contentDigest(template: WorkflowTemplateEditorView): string {

@@ -32,6 +32,8 @@ export interface ProductOperation<
   readonly unservedWhenNull: boolean;
   /** The window gives a command an identity, so that a repeated one is carried out once. */
   readonly isCommand: (payload: Payload) => boolean;
+  /** The longest JSON text of its requests and answers, where they may be longer than others. */
+  readonly longest: number | undefined;
 }
 
 interface Row<Payload, Method extends string | null, Args extends readonly unknown[], Value, Wire> {
@@ -40,6 +42,7 @@ interface Row<Payload, Method extends string | null, Args extends readonly unkno
   readonly value: Reader<Value>;
   readonly serialize?: (value: Value) => Wire;
   readonly command?: true | ((payload: Payload) => boolean);
+  readonly longest?: number;
 }
 
 /** An operation whose method every product application has. */
@@ -89,7 +92,7 @@ export function bareOperation<
 
 function complete<Payload, Method extends string | null, Args extends readonly unknown[], Value, Wire, Kind>(
   payload: Reader<Payload>,
-  { method, args, value, serialize, command }: Row<Payload, Method, Args, Value, Wire>,
+  { method, args, value, serialize, command, longest }: Row<Payload, Method, Args, Value, Wire>,
   kind: Kind,
 ) {
   return {
@@ -100,6 +103,7 @@ function complete<Payload, Method extends string | null, Args extends readonly u
     value,
     serialize: serialize ?? (identityProductValue as unknown as (value: Value) => Wire),
     isCommand: typeof command === 'function' ? command : () => command === true,
+    longest,
     unservedWhenNull: false,
     ...kind,
   };

@@ -1,3 +1,4 @@
+import { MAX_TEMPLATE_EDIT_BYTES } from '../../templates/size.ts';
 import {
   exactly,
   named,
@@ -52,6 +53,7 @@ export const templateOperations = {
       method: 'loadWorkflowTemplateEditor',
       args: ({ branchId, selection }) => (selection === undefined ? [branchId] : [branchId, selection]),
       value: parseWorkflowTemplateEditorView,
+      longest: MAX_TEMPLATE_EDIT_BYTES,
     },
   ),
   'library.workflowTemplate.save': operation(record({ draft: parseWorkflowTemplateEditorView }), {
@@ -59,6 +61,7 @@ export const templateOperations = {
     args: ({ draft }) => [draft],
     value: parseWorkflowTemplateEditorView,
     command: true,
+    longest: MAX_TEMPLATE_EDIT_BYTES,
   }),
   'library.workflowTemplate.localLoad': operation(
     record({ branchId: parseId, expectedScope: parseExpectedScope }),
@@ -66,6 +69,7 @@ export const templateOperations = {
       method: 'loadWorkflowTemplateLocalDraft',
       args: ({ branchId, expectedScope }) => [branchId, expectedScope],
       value: parseWorkflowTemplateLocalDraft,
+      longest: MAX_TEMPLATE_EDIT_BYTES,
     },
   ),
   'library.workflowTemplate.localSave': operation(
@@ -74,6 +78,7 @@ export const templateOperations = {
       method: 'saveWorkflowTemplateLocalDraft',
       args: ({ state, expectedScope }) => [state, expectedScope],
       value: parseNullProductValue,
+      longest: MAX_TEMPLATE_EDIT_BYTES,
     },
   ),
   'library.workflowTemplate.materialize': operation(

@@ -1,3 +1,4 @@
+import { MAX_TEMPLATE_EDIT_BYTES } from '../../templates/size.ts';
 import { parseWorkflowRunHistory } from '../boards/views.ts';
 import { parsePeople } from '../people/people.ts';
 import {
@@ -57,6 +58,7 @@ export const workflowOperations = {
     value: parseWorkflowView,
     serialize: serializeWorkflowView,
     command: true,
+    longest: MAX_TEMPLATE_EDIT_BYTES,
   }),
   'workflows.listTasks': operation(record({ workflowId: parseId, lifecycle: parseLifecycle }), {
     method: 'listWorkflowTasks',
@@ -78,17 +80,20 @@ export const workflowOperations = {
     args: ({ workflowId }) => [workflowId],
     value: parseWorkflowView,
     serialize: serializeWorkflowView,
+    longest: MAX_TEMPLATE_EDIT_BYTES,
   }),
   'workflows.loadTemplateDraft': operation(parseWorkflow, {
     method: 'loadWorkflowTemplateDraft',
     args: ({ workflowId }) => [workflowId],
     value: parseWorkflowTemplateDraft,
+    longest: MAX_TEMPLATE_EDIT_BYTES,
   }),
   'workflows.saveTemplate': operation(record({ draft: parseWorkflowTemplateDraft }), {
     method: 'saveWorkflowTemplate',
     args: ({ draft }) => [draft],
     value: parseWorkflowTemplateDraft,
     command: true,
+    longest: MAX_TEMPLATE_EDIT_BYTES,
   }),
   'workflows.history': optionalOperation(parseWorkflow, {
     method: 'loadWorkflowHistory',

@@ -1,4 +1,7 @@
 import { expect, test } from 'vitest';
+import { productOk } from '../../product/result.ts';
+import { dispatchDesktopProductRequest } from '../dispatch.ts';
+import { parseDesktopProductRequest } from '../requests.ts';
 import { ids, person } from '../testing/samples.ts';
 import { libraryConnectorIds, templateConnectorIds } from './connectors.ts';
 import { parseWorkflowTemplateEditorView } from './editors.ts';
@@ -73,6 +76,24 @@ test('a local draft may lack its titles, but not the version that it began from'
   for (const [value, message] of refused) {
     expect(() => parseWorkflowTemplateLocalDraft(value)).toThrow(message);
   }
+});
+
+test('the edit of a long template travels both ways', async () => {
+  const instructions = 'x'.repeat(131_072);
+  const nodes = Array.from({ length: 70 }, (_, index) => ({ ...node, id: `n${index}`, instructions }));
+  const draft = parseWorkflowTemplateEditorView({ ...editor, nodes });
+  const ask = (action: string, payload: object) =>
+    parseDesktopProductRequest({
+      schemaVersion: 1,
+      operation: `library.workflowTemplate.${action}`,
+      payload: { ...payload, expectedScope: 'a:b' },
+    });
+  const state = { base: draft, draft };
+  expect(ask('localSave', { state }).payload).toMatchObject({ state: { draft: { title: draft.title } } });
+  const application = { loadWorkflowTemplateLocalDraft: () => Promise.resolve(productOk(state)) };
+  const request = ask('localLoad', { branchId: editor.branchId });
+  const answer = await dispatchDesktopProductRequest(application, request, new AbortController().signal);
+  expect(answer).toMatchObject({ ok: true });
 });
 
 const source = { templateId: 't', branchId: 'b', expectedRevision: 1, expectedContentHash: contentHash };
