@@ -8,6 +8,7 @@ import { useDelayed } from '../data/delayed.ts';
 import { usePeopleSearch } from '../data/people.ts';
 import { useTexts } from '../i18n/context.tsx';
 import { classes } from './classes.ts';
+import { Matching } from './matching.tsx';
 import menu from './menu.module.css';
 import { IN_PORTAL } from './menu.tsx';
 import { PersonMark } from './marks.tsx';
@@ -74,7 +75,7 @@ export function PersonPicker(props: PersonPickerProps) {
             aria-label={t('common.search')}
             placeholder={t('common.search')}
             maxLength={120}
-            className={css.search}
+            className={menu.search}
           />
           <ComboboxList>
             {none !== undefined && typed === '' && (
@@ -83,7 +84,14 @@ export function PersonPicker(props: PersonPickerProps) {
               </SelectItem>
             )}
             {among ? (
-              <Matching typed={typed} people={among.people} />
+              <Matching
+                typed={typed}
+                items={among.people}
+                nameOf={({ name }) => name}
+                more="people.moreFound"
+              >
+                {(people) => <People people={people} />}
+              </Matching>
             ) : (
               <Found typed={typed} context={context} />
             )}
@@ -124,33 +132,13 @@ function Found({ typed, context }: { readonly typed: string; readonly context: P
   const { t } = useTexts();
   const search = useDelayed(typed.trim(), 150);
   const { people, failed } = usePeopleSearch({ ...context, search, cursor: null });
-  if (failed) return <p className={css.none}>{t('people.searchFailed')}</p>;
+  if (failed) return <p className={menu.none}>{t('people.searchFailed')}</p>;
   return people && <People people={people} />;
-}
-
-/** More would only be scrolled past; a few letters find anybody. */
-const SHOWN_MATCHES = 50;
-
-function Matching({
-  typed,
-  people,
-}: Pick<NonNullable<PersonPickerProps['among']>, 'people'> & { readonly typed: string }) {
-  const { t, region } = useTexts();
-  const search = typed.trim().toLocaleLowerCase(region);
-  const found = people.filter(({ name }) => name.toLocaleLowerCase(region).includes(search));
-  return (
-    <>
-      <People people={found.slice(0, SHOWN_MATCHES)} />
-      {found.length > SHOWN_MATCHES && (
-        <p className={css.none}>{t('people.moreFound', { count: found.length - SHOWN_MATCHES })}</p>
-      )}
-    </>
-  );
 }
 
 function People({ people }: { readonly people: readonly PersonView[] }) {
   const { t } = useTexts();
-  if (people.length === 0) return <p className={css.none}>{t('common.nobody')}</p>;
+  if (people.length === 0) return <p className={menu.none}>{t('common.nobody')}</p>;
   return people.map((person) => (
     <SelectItem key={person.id} value={person.id} className={menu.item} render={<ComboboxItem />}>
       <Person person={person} />

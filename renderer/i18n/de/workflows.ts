@@ -51,4 +51,8 @@ export const workflows: Translation<typeof source> = {
   addMember: 'Jemanden hinzufügen',
   removeMember: '{name} entfernen',
   start: 'Workflow starten',
+  moreTemplates: {
+    one: '{count} weitere Vorlage; tippen Sie einen Namen.',
+    other: '{count} weitere Vorlagen; tippen Sie einen Namen.',
+  },
 };

@@ -48,4 +48,8 @@ export const workflows = {
   addMember: 'Add somebody',
   removeMember: 'Remove {name}',
   start: 'Start a workflow',
+  moreTemplates: {
+    one: '{count} more; type a name.',
+    other: '{count} more; type a name.',
+  },
 } as const;

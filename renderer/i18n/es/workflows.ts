@@ -51,4 +51,8 @@ export const workflows: Translation<typeof source> = {
   addMember: 'Añadir a alguien',
   removeMember: 'Quitar a {name}',
   start: 'Iniciar un flujo',
+  moreTemplates: {
+    one: '{count} plantilla más; escribe un nombre.',
+    other: '{count} plantillas más; escribe un nombre.',
+  },
 };

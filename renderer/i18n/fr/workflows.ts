@@ -51,4 +51,8 @@ export const workflows: Translation<typeof source> = {
   addMember: 'Ajouter quelqu’un',
   removeMember: 'Retirer {name}',
   start: 'Lancer un workflow',
+  moreTemplates: {
+    one: '{count} autre modèle ; saisissez un nom.',
+    other: '{count} autres modèles ; saisissez un nom.',
+  },
 };

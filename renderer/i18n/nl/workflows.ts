@@ -51,4 +51,8 @@ export const workflows: Translation<typeof source> = {
   addMember: 'Iemand toevoegen',
   removeMember: '{name} verwijderen',
   start: 'Workflow starten',
+  moreTemplates: {
+    one: 'Nog {count} sjabloon; typ een naam.',
+    other: 'Nog {count} sjablonen; typ een naam.',
+  },
 };

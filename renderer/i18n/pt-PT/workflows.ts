@@ -51,4 +51,8 @@ export const workflows: Translation<typeof source> = {
   addMember: 'Adicionar alguém',
   removeMember: 'Remover {name}',
   start: 'Iniciar um fluxo',
+  moreTemplates: {
+    one: 'Mais {count} modelo; escreva um nome.',
+    other: 'Mais {count} modelos; escreva um nome.',
+  },
 };

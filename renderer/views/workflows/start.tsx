@@ -1,12 +1,15 @@
 import { LayoutTemplate, Plus } from 'lucide-react';
 import { lazy, Suspense, useState } from 'react';
 import { useNavigation } from '../../app/route.tsx';
-import { useIsOffline, useReading } from '../../data/context.tsx';
+import { useIsOffline } from '../../data/context.tsx';
+import { useAllPages } from '../../data/pages.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
-import { Menu, MenuItem, MenuLine } from '../../parts/menu.tsx';
+import { Matching } from '../../parts/matching.tsx';
+import { MenuLine } from '../../parts/menu.tsx';
+import { SearchMenu, SearchMenuItem } from '../../parts/search-menu.tsx';
 import { NewItem } from '../boards/new-item.tsx';
-import { distinctNames, type LibraryItem } from '../library/items.ts';
+import { distinctNames, LIBRARY, type LibraryItem } from '../library/items.ts';
 import { useOrigins } from '../library/origins.ts';
 import { withVariableLabels } from '../templates/variables.tsx';
 
@@ -14,27 +17,20 @@ const StartWorkflow = lazy(async () => ({
   default: (await import('../templates/make-dialog.tsx')).StartWorkflow,
 }));
 
-const MAX_TEMPLATES = 50;
-
 /** Starts a workflow in the current project. `filled` is for an empty view, where it is the way on. */
 export function StartFromTemplate({ filled = false }: { readonly filled?: boolean }) {
   const { t } = useTexts();
   const { go } = useNavigation();
   const offline = useIsOffline();
-  const { value } = useReading('library.list', {
-    componentType: 'workflow_template',
-    page: { cursor: null, limit: MAX_TEMPLATES },
-  });
-  const templates = value?.items ?? [];
+  const { items: templates } = useAllPages(LIBRARY, { componentType: 'workflow_template' });
   const names = distinctNames(templates, ({ title }) => withVariableLabels(title), useOrigins());
   const [chosen, setChosen] = useState<LibraryItem | null>(null);
   const open = (workflowId: string) => go({ view: 'workflows', workflowId });
   const close = () => setChosen(null);
   return (
     <>
-      <Menu
+      <SearchMenu
         label={t('workflows.start')}
-        placement="bottom-end"
         button={
           <Button small={!filled} look={filled ? 'filled' : 'outlined'}>
             <Plus size={14} strokeWidth={2} aria-hidden="true" />
@@ -42,21 +38,34 @@ export function StartFromTemplate({ filled = false }: { readonly filled?: boolea
           </Button>
         }
       >
-        {templates.map((template) => (
-          <MenuItem
-            key={template.id}
-            icon={LayoutTemplate}
-            off={offline}
-            onSelect={() => setChosen(template)}
-          >
-            {names.get(template)}
-          </MenuItem>
-        ))}
-        {templates.length > 0 && <MenuLine />}
-        <MenuItem icon={LayoutTemplate} onSelect={() => go({ view: 'workflow-templates' })}>
-          {t('boards.toTemplates')}
-        </MenuItem>
-      </Menu>
+        {(typed) => (
+          <>
+            <Matching
+              typed={typed}
+              items={templates}
+              nameOf={(template) => names.get(template) ?? ''}
+              more="workflows.moreTemplates"
+            >
+              {(shown) =>
+                shown.map((template) => (
+                  <SearchMenuItem
+                    key={template.id}
+                    icon={LayoutTemplate}
+                    off={offline}
+                    onSelect={() => setChosen(template)}
+                  >
+                    {names.get(template)}
+                  </SearchMenuItem>
+                ))
+              }
+            </Matching>
+            {templates.length > 0 && <MenuLine />}
+            <SearchMenuItem icon={LayoutTemplate} onSelect={() => go({ view: 'workflow-templates' })}>
+              {t('boards.toTemplates')}
+            </SearchMenuItem>
+          </>
+        )}
+      </SearchMenu>
       {chosen &&
         // Only a template with a board has an icon for its items.
         (chosen.entityIcon ? (
