@@ -86,7 +86,7 @@ test('logins, key and startup files ask by name, and are closed to a command tha
     );
   expect(await effects('read', files.hidden)).toEqual(new Set(['ask']));
   expect(await effects('write', [...files.hidden, ...files.startup])).toEqual(new Set(['ask']));
-  const isKeyFolder = (file: string) => file.includes('/.ssh/');
+  const isKeyFolder = (file: string) => /\/\.(?:ssh|gnupg)\//.test(file);
   expect(
     await effects(
       'read',

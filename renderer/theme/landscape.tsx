@@ -70,7 +70,7 @@ export function Landscape({ palette, crop = 'whole', disc, className }: Landscap
       {place.layers.map(([shape]) => (
         <g key={shape}>
           <path d={SHAPES[shape]} fill={`url(#${id}${shape})`} />
-          {shape === 'water' && <Glitter x={place.disc.x} colour={place.disc.colour} />}
+          {shape === 'water' && <Glitter x={(sun ?? place.disc).x} colour={place.disc.colour} />}
         </g>
       ))}
       {DETAILS[palette]?.()}

@@ -17,6 +17,9 @@ import css from './sign-in.module.css';
 import type { SignInState, SignInStep } from './steps.ts';
 import { Stopped } from './stopped.tsx';
 
+/** Above the slogan, whose light letters would vanish on it. */
+const MOON = { x: 1210, y: 110 };
+
 /** The way in: the place of the palette on one side, one step at a time on the other. */
 export function SignIn({ state }: { readonly state: SignInState }) {
   const { t } = useTexts();
@@ -25,7 +28,12 @@ export function SignIn({ state }: { readonly state: SignInState }) {
   return (
     <div className={css.screen}>
       <div className={css.panel}>
-        <Landscape palette={palette} crop={narrow ? 'band' : 'panel'} className={css.picture} />
+        <Landscape
+          palette={palette}
+          crop={narrow ? 'band' : 'panel'}
+          className={css.picture}
+          {...(palette === 'dark' && !narrow && { disc: MOON })}
+        />
         <div className={css.drag} />
         <header className={css.words}>
           <p className={css.brand}>
