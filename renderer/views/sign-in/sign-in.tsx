@@ -18,7 +18,7 @@ import type { SignInState, SignInStep } from './steps.ts';
 import { Stopped } from './stopped.tsx';
 
 /** Above the slogan, whose light letters would vanish on it. */
-const MOON = { x: 1210, y: 110 };
+const MOON = { x: 1230, y: 150 };
 
 /** The way in: the place of the palette on one side, one step at a time on the other. */
 export function SignIn({ state }: { readonly state: SignInState }) {
