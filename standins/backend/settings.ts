@@ -1,4 +1,10 @@
-import type { Backend } from './main.ts';
+interface Addresses {
+  readonly origin: string;
+  readonly publishableKey: string;
+  readonly clientId: string;
+  readonly sitePort: number;
+  readonly services: { readonly port: number };
+}
 
 /** What a runtime is told so that it works with this backend, its gateway and its list of models. */
 export function runtimeSettings({
@@ -7,7 +13,7 @@ export function runtimeSettings({
   clientId,
   sitePort,
   services,
-}: Backend): Readonly<Record<string, string>> {
+}: Addresses): Readonly<Record<string, string>> {
   return {
     SUPABASE_URL: origin,
     SUPABASE_PUBLISHABLE_KEY: publishableKey,
