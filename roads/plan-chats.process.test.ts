@@ -376,19 +376,23 @@ describe.for(PLANS)('only on $name', ({ name, cli, modelId }) => {
     const queued = ['Two', 'Three'].map((text) => chat.send(text, { delivery: 'queue' }));
     await expect.poll(() => chat.streamed(), PATIENCE).toBe('First ');
     await control.release();
-    const [second] = await Promise.all(queued);
+    const sent = await Promise.all(queued);
     await expect
       .poll(() => chat.told(), PATIENCE)
       .toEqual(['completed', 'Write file completed', 'completed', 'completed']);
-    expect(await remembered()).toEqual(['One', 'First', 'Two', 'Second', 'Three']);
+    // They were sent at the same moment, so either may come first.
+    const order = await remembered();
+    const [second, last] = order[2] === 'Two' ? ['Two', 'Three'] : ['Three', 'Two'];
+    expect(order).toEqual(['One', 'First', second, 'Second', last]);
+    const { id: messageId } = sent[second === 'Two' ? 0 : 1]!;
     const reports = async () =>
       (await control.calls()).filter((call) => call.path.endsWith('record_device_plan_usage'));
     await expect.poll(reports, PATIENCE).not.toEqual([]);
     const title = () => chat.events.findLast((event) => event.kind === 'session.upserted')?.session.title;
     await expect.poll(title, PATIENCE).toBe('Counting');
 
-    const reverted = await chat.ask('sessions.revert', { messageId: second!.id, partId: null });
-    expect([reverted.revertedMessageId, read('new.txt')]).toEqual([second!.id, 'new\n']);
+    const reverted = await chat.ask('sessions.revert', { messageId, partId: null });
+    expect([reverted.revertedMessageId, read('new.txt')]).toEqual([messageId, 'new\n']);
   });
 
   test.for([
