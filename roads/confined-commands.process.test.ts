@@ -15,17 +15,12 @@ let desktop: Desktop;
 let chat: ChatScreen;
 
 beforeAll(async () => {
-  desktop = await Desktop.create();
+  desktop = await Desktop.signedIn('mara');
   await openChat();
 });
 afterAll(() => desktop.dispose());
 
 async function openChat(): Promise<void> {
-  await desktop.start();
-  if ((await desktop.page.evaluate('document.querySelector("nav") === null')) === true) {
-    await desktop.signInWithPassword('mara');
-    await desktop.chooseOrganization();
-  }
   chat = new ChatScreen(desktop.page);
   await chat.openNew();
 }
@@ -117,6 +112,7 @@ test('a command that ends the engine leaves no startup file behind', async () =>
 test('without a sandbox every command asks, and the card says what to install', async () => {
   await desktop.quit();
   desktop.settings['OSTREL_BUBBLEWRAP'] = '/nowhere/bwrap';
+  await desktop.start();
   await openChat();
   await propose('pwd');
   const card = await chat.card();

@@ -54,7 +54,7 @@ test('whoever starts while the first one is ending gets the next one', async () 
   await first.says('ends');
   const next = start(root);
   await next.says('holds');
-  expect(first.child.exitCode).toBe(0);
+  expect(await first.ended).toBe(0);
 });
 
 test.skipIf(process.platform === 'win32')('a drive that hangs keeps no instance from ending', async () => {
