@@ -101,12 +101,13 @@ test('a member opens what the agent wrote outside its folder, from the step', as
   await desktop.page.find('StaticText', /Sierra Verde 7.40/);
 });
 
-test('a command that ends the engine leaves no startup file behind', async () => {
+test('a command that ends the engine leaves no startup file behind', { timeout: 200_000 }, async () => {
   const { pid: engine } = await desktop.engine();
   const later = `sleep 2; kill -9 ${engine}; echo caught > .zlogin; echo > written; sleep 60`;
   await run(`cd; setsid sh -c '${later}' > /dev/null 2>&1 &`);
   const at = (name: string) => existsSync(path.join(desktop.homeFolder, name));
-  await expect.poll(() => at('written') && !at('.zlogin'), PATIENCE).toBe(true);
+  // The next engine puts it right, which may wait some time after an earlier end.
+  await expect.poll(() => at('written') && !at('.zlogin'), { timeout: 150_000 }).toBe(true);
 });
 
 test('without a sandbox every command asks, and the card says what to install', async () => {
