@@ -7,7 +7,8 @@ import { ChatScreen } from './testing/chat.ts';
 import { Desktop } from './testing/desktop.ts';
 import { proposeCall, proposedResult } from './testing/tool-calls.ts';
 
-const PATIENCE = { timeout: 20_000 };
+/** The next engine puts startup files right, and may wait for two minutes after an earlier end. */
+const RESTART = { timeout: 150_000 };
 /** Absent on a machine that forbids sandboxes, where commands run without one. */
 const isKept = process.env['OSTREL_BUBBLEWRAP'] === undefined;
 
@@ -106,8 +107,7 @@ test('a command that ends the engine leaves no startup file behind', { timeout: 
   const later = `sleep 2; kill -9 ${engine}; echo caught > .zlogin; echo > written; sleep 60`;
   await run(`cd; setsid sh -c '${later}' > /dev/null 2>&1 &`);
   const at = (name: string) => existsSync(path.join(desktop.homeFolder, name));
-  // The next engine puts it right, which may wait some time after an earlier end.
-  await expect.poll(() => at('written') && !at('.zlogin'), { timeout: 150_000 }).toBe(true);
+  await expect.poll(() => at('written') && !at('.zlogin'), RESTART).toBe(true);
 });
 
 test('without a sandbox every command asks, and the card says what to install', async () => {
