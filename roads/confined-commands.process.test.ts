@@ -7,8 +7,11 @@ import { ChatScreen } from './testing/chat.ts';
 import { Desktop } from './testing/desktop.ts';
 import { proposeCall, proposedResult } from './testing/tool-calls.ts';
 
-/** The next engine puts startup files right, and may wait for two minutes after an earlier end. */
-const RESTART = { timeout: 150_000 };
+/**
+ * A watch that finds the same startup file again ends the programs of all commands on this machine. When that happens in
+ * another test at this moment, the program here never gets to write.
+ */
+const BESIDE_OTHERS = { timeout: 90_000, retry: 2 };
 /** Absent on a machine that forbids sandboxes, where commands run without one. */
 const isKept = process.env['OSTREL_BUBBLEWRAP'] === undefined;
 
@@ -102,12 +105,12 @@ test('a member opens what the agent wrote outside its folder, from the step', as
   await desktop.page.find('StaticText', /Sierra Verde 7.40/);
 });
 
-test('a command that ends the engine leaves no startup file behind', { timeout: 200_000 }, async () => {
+test('a command that ends the engine leaves no startup file behind', BESIDE_OTHERS, async () => {
   const { pid: engine } = await desktop.engine();
   const later = `sleep 2; kill -9 ${engine}; echo caught > .zlogin; echo > written; sleep 60`;
   await run(`cd; setsid sh -c '${later}' > /dev/null 2>&1 &`);
   const at = (name: string) => existsSync(path.join(desktop.homeFolder, name));
-  await expect.poll(() => at('written') && !at('.zlogin'), RESTART).toBe(true);
+  await expect.poll(() => at('written') && !at('.zlogin'), { timeout: 30_000 }).toBe(true);
 });
 
 test('without a sandbox every command asks, and the card says what to install', async () => {
