@@ -7,10 +7,7 @@ import { ChatScreen } from './testing/chat.ts';
 import { Desktop } from './testing/desktop.ts';
 import { proposeCall, proposedResult } from './testing/tool-calls.ts';
 
-/**
- * A watch that finds the same startup file again ends the programs of all commands on this machine. When that happens in
- * another test at this moment, the program here never gets to write.
- */
+/** Beside all other tests, this one once waited in vain. Why is not known yet. */
 const BESIDE_OTHERS = { timeout: 90_000, retry: 2 };
 /** Absent on a machine that forbids sandboxes, where commands run without one. */
 const isKept = process.env['OSTREL_BUBBLEWRAP'] === undefined;
