@@ -27,7 +27,7 @@ export const chats: Translation<typeof source> = {
   revert: 'Hierher zurückgehen',
   revertQuestion: {
     title: 'Zu dieser Nachricht zurückgehen?',
-    text: 'Diese und alle späteren Nachrichten werden beiseitegelegt. Liegt der Ordner des Chats in einem Git-Repository, wird auch rückgängig gemacht, was der Agent seither an den Dateien getan hat, außer wo sie danach jemand geändert hat. Neue Dateien bleiben, wo nicht sicher ist, dass der Agent sie angelegt hat. Was dabei entfernt oder ersetzt wird, kommt in den Papierkorb; ohne Papierkorb bleiben diese Dateien. Bis zu Ihrer nächsten Nachricht können Sie alles zurückholen.',
+    text: 'Diese und alle späteren Nachrichten werden beiseitegelegt. Liegt der Ordner des Chats in einem Git-Repository, wird auch rückgängig gemacht, was der Agent seither an den Dateien getan hat. Dateien bleiben, wie sie sind, wo sie auch jemand anders geändert haben kann und wo kein Befehl des Agenten sie nennt. Was dabei entfernt oder ersetzt wird, kommt in den Papierkorb; ohne Papierkorb bleiben diese Dateien. Bis zu Ihrer nächsten Nachricht können Sie alles zurückholen.',
     action: 'Zurückgehen',
   },
   reverted: 'Spätere Nachrichten sind beiseitegelegt. Ihre nächste Nachricht ersetzt sie.',
@@ -100,6 +100,7 @@ export const chats: Translation<typeof source> = {
     whileWorking: 'Ergänzen Sie etwas, während Ostrel arbeitet',
     send: 'Senden',
     queue: 'In die Warteschlange',
+    early: 'Wird gesendet, sobald Ostrel bereit ist',
     stop: 'Stoppen',
     model: 'Modell',
     level: 'Denktiefe',

@@ -24,7 +24,7 @@ export const chats = {
   revert: 'Go back to here',
   revertQuestion: {
     title: 'Go back to this message?',
-    text: 'This message and all later ones are set aside. If the chat’s folder is in a Git repository, what the agent has done to its files since then is undone too, except where somebody changed them afterwards. New files stay where it isn’t certain that the agent made them. Whatever this removes or replaces goes to the Trash; without a Trash, those files stay. You can bring it all back until you send your next message.',
+    text: 'This message and all later ones are set aside. If the chat’s folder is in a Git repository, what the agent has done to its files since then is undone too. Files stay as they are where somebody else may have changed them, and where the agent’s commands don’t name them. Whatever this removes or replaces goes to the Trash; without a Trash, those files stay. You can bring it all back until you send your next message.',
     action: 'Go back',
   },
   reverted: 'Later messages are set aside. Your next message replaces them.',
@@ -96,6 +96,7 @@ export const chats = {
     whileWorking: 'Add something while Ostrel works',
     send: 'Send',
     queue: 'Add to the queue',
+    early: 'Sent as soon as Ostrel is ready',
     stop: 'Stop',
     model: 'Model',
     level: 'Reasoning level',

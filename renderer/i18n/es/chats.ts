@@ -27,7 +27,7 @@ export const chats: Translation<typeof source> = {
   revert: 'Volver hasta aquí',
   revertQuestion: {
     title: '¿Volver a este mensaje?',
-    text: 'Este mensaje y todos los posteriores quedan apartados. Si la carpeta del chat está en un repositorio Git, también se deshace lo que el agente ha hecho desde entonces en sus archivos, salvo donde alguien los cambió después. Los archivos nuevos se quedan cuando no es seguro que los creara el agente. Lo que se elimina o reemplaza va a la papelera; si no la hay, esos archivos se quedan. Puedes recuperarlo todo hasta que envíes tu próximo mensaje.',
+    text: 'Este mensaje y todos los posteriores quedan apartados. Si la carpeta del chat está en un repositorio Git, también se deshace lo que el agente ha hecho desde entonces en sus archivos. Los archivos se quedan como están cuando otra persona puede haberlos cambiado también y cuando los comandos del agente no los nombran. Lo que se elimina o reemplaza va a la papelera; si no la hay, esos archivos se quedan. Puedes recuperarlo todo hasta que envíes tu próximo mensaje.',
     action: 'Volver',
   },
   reverted: 'Los mensajes posteriores quedan apartados. Tu próximo mensaje los sustituye.',
@@ -100,6 +100,7 @@ export const chats: Translation<typeof source> = {
     whileWorking: 'Añade algo mientras Ostrel trabaja',
     send: 'Enviar',
     queue: 'Añadir a la cola',
+    early: 'Se enviará en cuanto Ostrel esté listo',
     stop: 'Detener',
     model: 'Modelo',
     level: 'Nivel de razonamiento',

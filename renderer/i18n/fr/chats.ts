@@ -27,7 +27,7 @@ export const chats: Translation<typeof source> = {
   revert: 'Revenir ici',
   revertQuestion: {
     title: 'Revenir à ce message ?',
-    text: 'Ce message et tous les suivants sont mis de côté. Si le dossier de la discussion se trouve dans un dépôt Git, ce que l’agent a fait depuis dans ses fichiers est aussi annulé, sauf là où quelqu’un les a modifiés ensuite. Les nouveaux fichiers restent lorsqu’il n’est pas certain que l’agent les a créés. Ce qui est supprimé ou remplacé va à la corbeille ; sans corbeille, ces fichiers restent. Vous pouvez tout rétablir jusqu’à votre prochain message.',
+    text: 'Ce message et tous les suivants sont mis de côté. Si le dossier de la discussion se trouve dans un dépôt Git, ce que l’agent a fait depuis dans ses fichiers est aussi annulé. Les fichiers restent tels quels si quelqu’un d’autre a pu les modifier, ou si les commandes de l’agent ne les nomment pas. Ce qui est supprimé ou remplacé va à la corbeille ; sans corbeille, ces fichiers restent. Vous pouvez tout rétablir jusqu’à votre prochain message.',
     action: 'Revenir',
   },
   reverted: 'Les messages suivants sont mis de côté. Votre prochain message les remplace.',
@@ -100,6 +100,7 @@ export const chats: Translation<typeof source> = {
     whileWorking: 'Ajoutez quelque chose pendant qu’Ostrel travaille',
     send: 'Envoyer',
     queue: 'Ajouter à la file',
+    early: 'Envoyé dès qu’Ostrel sera prêt',
     stop: 'Arrêter',
     model: 'Modèle',
     level: 'Niveau de raisonnement',

@@ -27,7 +27,7 @@ export const chats: Translation<typeof source> = {
   revert: 'Terug naar hier',
   revertQuestion: {
     title: 'Teruggaan naar dit bericht?',
-    text: 'Dit bericht en alle latere worden opzijgezet. Staat de map van de chat in een Git-repository, dan wordt ook ongedaan gemaakt wat de agent sindsdien met de bestanden heeft gedaan, behalve waar iemand ze daarna heeft gewijzigd. Nieuwe bestanden blijven staan als niet zeker is dat de agent ze heeft gemaakt. Wat daarbij verdwijnt of vervangen wordt, gaat naar de prullenbak; zonder prullenbak blijven die bestanden staan. Tot je volgende bericht kun je alles terughalen.',
+    text: 'Dit bericht en alle latere worden opzijgezet. Staat de map van de chat in een Git-repository, dan wordt ook ongedaan gemaakt wat de agent sindsdien met de bestanden heeft gedaan. Bestanden blijven zoals ze zijn als ook iemand anders ze kan hebben gewijzigd, en als de opdrachten van de agent ze niet noemen. Wat daarbij verdwijnt of vervangen wordt, gaat naar de prullenbak; zonder prullenbak blijven die bestanden staan. Tot je volgende bericht kun je alles terughalen.',
     action: 'Teruggaan',
   },
   reverted: 'Latere berichten zijn opzijgezet. Je volgende bericht vervangt ze.',
@@ -100,6 +100,7 @@ export const chats: Translation<typeof source> = {
     whileWorking: 'Voeg iets toe terwijl Ostrel werkt',
     send: 'Versturen',
     queue: 'In de wachtrij zetten',
+    early: 'Wordt verstuurd zodra Ostrel er klaar voor is',
     stop: 'Stoppen',
     model: 'Model',
     level: 'Redeneerniveau',

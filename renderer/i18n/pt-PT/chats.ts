@@ -27,7 +27,7 @@ export const chats: Translation<typeof source> = {
   revert: 'Voltar até aqui',
   revertQuestion: {
     title: 'Voltar a esta mensagem?',
-    text: 'Esta mensagem e todas as seguintes ficam de parte. Se a pasta da conversa estiver num repositório Git, também se desfaz o que o agente fez desde então nos ficheiros, exceto onde alguém os alterou depois. Os ficheiros novos ficam quando não é certo que foi o agente a criá-los. O que for removido ou substituído vai para o lixo; sem lixo, esses ficheiros ficam. Pode recuperar tudo até enviar a próxima mensagem.',
+    text: 'Esta mensagem e todas as seguintes ficam de parte. Se a pasta da conversa estiver num repositório Git, também se desfaz o que o agente fez desde então nos ficheiros. Os ficheiros ficam como estão quando outra pessoa também os pode ter alterado e quando os comandos do agente não os mencionam. O que for removido ou substituído vai para o lixo; sem lixo, esses ficheiros ficam. Pode recuperar tudo até enviar a próxima mensagem.',
     action: 'Voltar',
   },
   reverted: 'As mensagens seguintes ficaram de parte. A sua próxima mensagem substitui-as.',
@@ -100,6 +100,7 @@ export const chats: Translation<typeof source> = {
     whileWorking: 'Acrescente algo enquanto o Ostrel trabalha',
     send: 'Enviar',
     queue: 'Pôr na fila',
+    early: 'Será enviada assim que o Ostrel estiver pronto',
     stop: 'Parar',
     model: 'Modelo de IA',
     level: 'Nível de raciocínio',

@@ -1,8 +1,10 @@
-import { ArrowUp, AtSign, FileText, Paperclip, ScrollText, Square, X } from 'lucide-react';
+import { ArrowUp, AtSign, Clock, FileText, Paperclip, ScrollText, Square, X } from 'lucide-react';
 import {
   lazy,
   Suspense,
   useCallback,
+  useEffect,
+  useEffectEvent,
   useLayoutEffect,
   useState,
   type DragEvent,
@@ -29,7 +31,7 @@ import css from './composer.module.css';
 import { useMentions } from './mentions.tsx';
 import { ModelPicker } from './model-picker.tsx';
 import { useModelChoice } from './models.ts';
-import { AgentStateNote, LimitNote } from './notes.tsx';
+import { AgentStateNote, LimitNote, Note } from './notes.tsx';
 import { ResourcePicker } from './resource-picker.tsx';
 import { useSkillPicker } from './skill-picker.ts';
 import { useTyping } from './typing.ts';
@@ -73,7 +75,9 @@ export function Composer(props: ComposerProps) {
   const { fileNames } = useChats();
   const { draft: saved, history } = useCell(record);
   const draft = withoutLostFiles(saved, fileNames);
-  const { models, choice } = useModelChoice(draft, props.chatModelId);
+  const { models, choice, isReading } = useModelChoice(draft, props.chatModelId);
+  /** What the member sent before the models were known. It waits in the box, and a change takes it back. */
+  const [early, setEarly] = useState<string | null>(null);
   const [error, showError] = useState<string | null>(null);
   const [dropping, setDropping] = useState(false);
   const attachments = useAttachments(record, showError);
@@ -92,7 +96,8 @@ export function Composer(props: ComposerProps) {
   );
   const { dictation, start: startDictation } = useDictation(addDictated);
   const blank = isBlank(draft);
-  const ready = choice !== null && !blank && !held && !attachments.adding;
+  const isWhole = !blank && !held && !attachments.adding;
+  const isEarly = isWhole && early === draft.text;
 
   // A box that appears with a draft in it has its caret at the start, where typing on would garble the text.
   useLayoutEffect(() => {
@@ -104,12 +109,19 @@ export function Composer(props: ComposerProps) {
     // What is being dictated belongs to this message.
     const phase = dictation?.state.get().phase;
     if (phase === 'listening') return void dictation?.finish();
-    if (!ready || phase === 'transcribing') return;
+    if (!isWhole || phase === 'transcribing') return;
     // The runtime refuses it, without saying why.
     if (containsCredentialLikeValue(draft.text)) return showError(t('chats.composer.secret'));
     showError(null);
+    setEarly(isReading ? draft.text : null);
+    if (!choice) return;
     onSend({ ...draft, ...choice, text: draft.text.trim() || t('chats.composer.filesOnly') });
   };
+
+  const sendEarly = useEffectEvent(send);
+  useEffect(() => {
+    if (isEarly && !isReading) sendEarly();
+  }, [isEarly, isReading]);
 
   /** With nothing of their own in the box, the arrow keys walk through what the member sent before. */
   const recall = (step: -1 | 1, { selectionStart, selectionEnd, value }: HTMLTextAreaElement): boolean => {
@@ -163,6 +175,7 @@ export function Composer(props: ComposerProps) {
     <>
       <AgentStateNote />
       {choice && <LimitNote modelId={choice.selectedModelId} onCheck={props.onCheckLimit} />}
+      {isEarly && <Note icon={Clock} text={t('chats.composer.early')} />}
       <div
         role="group"
         aria-label={t('chats.composer.label')}
@@ -284,7 +297,7 @@ export function Composer(props: ComposerProps) {
               <IconButton
                 label={t(onStop ? 'chats.composer.queue' : 'chats.composer.send')}
                 look="filled"
-                off={!ready}
+                off={!isWhole || !(choice || isReading)}
                 className={classes(css.send, blank && choice !== null && css.idle)}
                 onClick={send}
               >

@@ -19,7 +19,9 @@ export function useModelChoice(
   chatModelId: string | null = null,
 ): {
   readonly models: readonly ChatModel[];
+  /** Null also while they are being read. */
   readonly choice: ModelChoice | null;
+  readonly isReading: boolean;
 } {
   const catalog = useReading('chat.catalog', {}).value;
   const models = catalog?.models.filter((model) => !hiddenFromModelPicker(model)) ?? [];
@@ -28,6 +30,7 @@ export function useModelChoice(
   const model = own ?? find(chatModelId) ?? find(catalog?.defaultModelId) ?? models[0];
   return {
     models,
+    isReading: catalog === undefined,
     choice: model
       ? { selectedModelId: model.id as ModelId, modelVariant: own ? draft.modelVariant : null }
       : null,

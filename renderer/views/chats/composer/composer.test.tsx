@@ -1,0 +1,49 @@
+import { useRef } from 'react';
+import { expect, test, vi } from 'vitest';
+import { after, control, showPage, type, value } from '../../../testing/page.tsx';
+import { ChatsProvider, useChats } from '../state/context.tsx';
+import { prompt, TestRuntime } from '../testing/runtime.ts';
+import { Composer } from './composer.tsx';
+
+const MODEL = { id: prompt('').selectedModelId, label: 'Sol', roles: [] };
+const EARLY = 'Sent as soon as Ostrel is ready';
+
+function Box({ onSend }: { readonly onSend: (text: string) => void }) {
+  return (
+    <Composer
+      record={useChats().newChat.record}
+      input={useRef(null)}
+      placeholder=""
+      autoFocus={false}
+      failure={null}
+      held={false}
+      resolveWorkspace={async () => null}
+      onSend={({ text }) => onSend(text)}
+    />
+  );
+}
+
+test.each([
+  ['goes out once, when they are known', [], ['Order the bags']],
+  ['stays in the box when the member changes it', ['Order the blue bags'], []],
+])('a message sent before the models are known %s', async (_case, changes, sent) => {
+  const catalog = Promise.withResolvers<unknown>();
+  const onSend = vi.fn();
+  await showPage(
+    <ChatsProvider>
+      <Box onSend={onSend} />
+    </ChatsProvider>,
+    { 'chat.catalog': () => catalog.promise },
+    new TestRuntime().desktop,
+  );
+  await type('Message', 'Order the bags');
+  const enter = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true });
+  await after(() => control('Message').dispatchEvent(enter));
+  expect(document.body.textContent).toContain(EARLY);
+  for (const text of changes) await type('Message', text);
+  await after(() => catalog.resolve(value({ models: [MODEL], skills: [], defaultModelId: MODEL.id })));
+  await after(() => undefined);
+  expect(onSend.mock.calls).toEqual(sent.map((text) => [text]));
+  expect(document.body.textContent).not.toContain(EARLY);
+  expect(control<HTMLTextAreaElement>('Message').value).toBe(changes[0] ?? 'Order the bags');
+});
