@@ -85,6 +85,7 @@ export const automations: Translation<typeof source> = {
   },
   form: {
     switchOffNeeded: 'In der Vorlage lässt sich „Pflichtfeld“ ausschalten.',
+    switchOffInCopy: 'In einer eigenen Kopie der Vorlage lässt sich „Pflichtfeld“ ausschalten.',
     chooseTemplate: 'Vorlage wählen',
     noTemplates: 'Es gibt noch keine Vorlage. Legen Sie zuerst eine in der Bibliothek an.',
     days: 'Tage',

@@ -78,6 +78,7 @@ export const automations = {
   },
   form: {
     switchOffNeeded: '“Required” can be switched off in the template.',
+    switchOffInCopy: '“Required” can be switched off in a copy of your own.',
     chooseTemplate: 'Choose a template',
     noTemplates: 'There is no template to start yet. Make one in the Library first.',
     days: 'Days',

@@ -83,6 +83,7 @@ export const automations: Translation<typeof source> = {
   },
   form: {
     switchOffNeeded: '« Obligatoire » peut être désactivé dans le modèle.',
+    switchOffInCopy: '« Obligatoire » peut être désactivé dans votre propre copie du modèle.',
     chooseTemplate: 'Choisissez un modèle',
     noTemplates: 'Il n’y a pas encore de modèle. Créez-en d’abord un dans la Bibliothèque.',
     days: 'Jours',

@@ -82,6 +82,7 @@ export const automations: Translation<typeof source> = {
   },
   form: {
     switchOffNeeded: '‘Verplicht’ kan in het sjabloon worden uitgezet.',
+    switchOffInCopy: '‘Verplicht’ kan in een eigen kopie van het sjabloon worden uitgezet.',
     chooseTemplate: 'Kies een sjabloon',
     noTemplates: 'Er is nog geen sjabloon. Maak er eerst een in de Bibliotheek.',
     days: 'Dagen',

@@ -82,6 +82,7 @@ export const automations: Translation<typeof source> = {
   },
   form: {
     switchOffNeeded: '«Obrigatório» pode ser desligado no modelo.',
+    switchOffInCopy: '«Obrigatório» pode ser desligado numa cópia sua do modelo.',
     chooseTemplate: 'Escolha um modelo',
     noTemplates: 'Ainda não há nenhum modelo. Crie primeiro um na Biblioteca.',
     days: 'Dias',

@@ -9,12 +9,14 @@ const TEMPLATE = {
   revision: 1,
 };
 
-/** Opens a new automation of a board whose template has these fields, and returns what it says. */
-async function choose(fields: readonly object[]): Promise<string> {
-  const board = { states: [], nodes: [], edges: [], entity: { name: 'Supplier', fields } };
+/** Opens a new automation of a board whose template has this field, and returns what it says. */
+async function choose(required: boolean, editable = true): Promise<string> {
+  const field = { id: 'origin', name: 'Origin', type: 'text', required };
+  const board = { states: [], nodes: [], edges: [], entity: { name: 'Supplier', fields: [field] } };
   const { show } = await showPage(<AutomationForm projectId="p1" onClose={() => undefined} />, {
     'library.list': () => value({ items: [TEMPLATE], nextCursor: null }),
-    'library.workflowTemplate.load': () => value({ ...TEMPLATE, settings: { workflow_board: board } }),
+    'library.workflowTemplate.load': () =>
+      value({ ...TEMPLATE, editable, settings: { workflow_board: board } }),
   });
   await click('Template');
   await after(() => document.querySelector<HTMLElement>('[role=option]')!.click());
@@ -24,7 +26,9 @@ async function choose(fields: readonly object[]): Promise<string> {
 }
 
 test('a new automation warns of a field that its template needs, and of none that it only shows', async () => {
-  const field = { id: 'origin', name: 'Origin', type: 'text' };
-  expect(await choose([{ ...field, required: true }])).toContain('“Origin”');
-  expect(await choose([{ ...field, required: false }])).not.toContain('Origin');
+  expect(await choose(true)).toContain(
+    '“Origin” needs a value, and a schedule cannot give one. “Required” can be switched off in the template.',
+  );
+  expect(await choose(true, false)).toContain('in a copy of your own.');
+  expect(await choose(false)).not.toContain('Origin');
 });

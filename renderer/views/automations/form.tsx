@@ -142,7 +142,8 @@ function RequiredField({ branchId }: { readonly branchId: string }) {
   return (
     field && (
       <FaultLine>
-        {t('automations.issues.field', { name: field.name })} {t('automations.form.switchOffNeeded')}
+        {t('automations.issues.field', { name: field.name })}{' '}
+        {t(`automations.form.${value.editable ? 'switchOffNeeded' : 'switchOffInCopy'}`)}
       </FaultLine>
     )
   );
