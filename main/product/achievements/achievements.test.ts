@@ -127,6 +127,14 @@ test('one deed earns one achievement, and the next waits until 20 seconds after 
   });
 });
 
+test('a connector that only answered with a failure has not been used', () => {
+  const member = having(['first_run', 'first_tool']);
+  member.chat({ tools: ['server-1'], inVain: true });
+  expect(member.unlocked).not.toContain('first_connector');
+  member.chat({ tools: ['server-1'] });
+  expect(member.unlocked).toContain('first_connector');
+});
+
 test('a command counts once, only when it was saved, and only for who gave it', async () => {
   const member = new TestMember();
   const finished = () => member.service.list().find(({ key }) => key === 'task_finisher')?.progress?.value;

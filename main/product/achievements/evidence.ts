@@ -1,6 +1,6 @@
 import type { RunFacts } from '../../contracts/achievements/runs.ts';
 import type { HarnessEvent } from '../../contracts/harness/events.ts';
-import type { HarnessMessage } from '../../contracts/harness/messages.ts';
+import type { HarnessMessage, HarnessMessagePart } from '../../contracts/harness/messages.ts';
 
 type ToolActivity = Extract<HarnessEvent, { kind: 'tool.activity' }>;
 
@@ -15,6 +15,12 @@ export function successfulAssistant(message: HarnessMessage): boolean {
     !summary &&
     isFinal
   );
+}
+
+/** A call also completes when all that its tool answers is a failure, such as a sign-in that the member refused. */
+export function isFailedCall(part: HarnessMessagePart): boolean {
+  const issues = part.kind === 'tool' ? (part.issues ?? []) : [];
+  return issues.some(({ status, label }) => status === 'failed' && label === null);
 }
 
 /** What a completed call proves. Null for one that names no tool. */

@@ -3,11 +3,13 @@ import { mergeFacts, type AchievementRun, type RunFacts } from '../../contracts/
 import type { HarnessEvent } from '../../contracts/harness/events.ts';
 import type { HarnessMessage } from '../../contracts/harness/messages.ts';
 import type { HarnessPromptSnapshot } from '../../contracts/harness/prompts.ts';
+import { BoundedSet } from '../../contracts/values/recent-map.ts';
 import type { AchievementAccess } from '../../local-data/achievements.ts';
 import { timestamp, type Clock } from '../../support/clock.ts';
-import { endInHistory, successfulAssistant, toolFacts } from './evidence.ts';
+import { endInHistory, isFailedCall, successfulAssistant, toolFacts } from './evidence.ts';
 
 const MAX_PENDING_RUNS = 32;
+const MAX_FAILED_CALLS = 100;
 const BUSY_STATES: ReadonlySet<string> = new Set([
   'running',
   'retrying',
@@ -42,6 +44,8 @@ export class RunTracker {
   readonly #options: TrackerOptions;
   readonly #runs = new Map<string, AchievementRun>();
   readonly #pending = new Map<string, Pending>();
+  /** By their parts. The activity that follows a part does not tell the failure. */
+  readonly #failedCalls = new BoundedSet<string>(MAX_FAILED_CALLS);
   readonly #subagents = new Set<string>();
   readonly #busyChats = new Set<string>();
   /** Admitted by this process, and not yet ended. */
@@ -112,6 +116,10 @@ export class RunTracker {
       if (parentMessageId === null || !successfulAssistant(event.message)) return;
       return this.#gather(sessionId, runIdOf(sessionId, parentMessageId), { assistantCompleted: true });
     }
+    if (event.kind === 'message.part.upserted') {
+      if (isFailedCall(event.part)) this.#failedCalls.add(event.part.id);
+      return;
+    }
     // The runtime's own approval cards name no prompt.
     if (event.kind === 'approval.resolved' && event.promptMessageId === undefined)
       return this.gatherForChat(event.sessionId, { permissionResolved: true });
@@ -121,7 +129,8 @@ export class RunTracker {
     if (event.kind === 'execution.finished') return this.#finish(sessionId, runId, event.status);
     if (event.kind === 'approval.resolved')
       return this.#gather(sessionId, runId, { permissionResolved: true });
-    const facts = event.state === 'completed' && toolFacts(event);
+    if (event.state !== 'completed' || this.#failedCalls.has(event.partId)) return;
+    const facts = toolFacts(event);
     if (facts) this.#gather(sessionId, runId, facts);
   }
 

@@ -12,6 +12,8 @@ export const SCOPE = { accountId: randomUUID(), organizationId: randomUUID() };
 export interface Turn {
   /** Native tools by name; "skill" loads one; "server-…" is a connector, and "server-2" has no tool ids. */
   readonly tools?: readonly string[];
+  /** The tools answer with a failure. */
+  readonly inVain?: boolean;
   readonly approval?: boolean;
   readonly attachment?: boolean;
   readonly model?: string;
@@ -115,7 +117,7 @@ export class TestMember {
     );
   }
 
-  reply(promptMessageId: string, { tools = [], approval, status = 'completed' }: Turn = {}): void {
+  reply(promptMessageId: string, { tools = [], inVain, approval, status = 'completed' }: Turn = {}): void {
     const tell = (kind: string, fields: object = {}) =>
       this.service.observe({ kind, sessionId: 'chat', promptMessageId, ...fields } as never);
     for (const tool of tools) {
@@ -132,7 +134,10 @@ export class TestMember {
             mcpToolId: null,
             nativeTool: tool === 'skill' ? 'load_capabilities' : tool,
           };
-      tell('tool.activity', { state: 'completed', ...identity });
+      const partId = randomUUID();
+      const issues = inVain ? [{ label: null, status: 'failed', reason: 'connector_connect' }] : [];
+      tell('message.part.upserted', { part: { kind: 'tool', id: partId, issues } });
+      tell('tool.activity', { partId, state: 'completed', ...identity });
     }
     if (approval) tell('approval.resolved', { promptMessageId: undefined });
     tell('execution.finished', { status });
