@@ -81,9 +81,7 @@ test.each(['shown', 'left'])(
     readings.clear();
     expect(title()).toBeUndefined();
     await answers[1]?.("Mara's, late");
-    expect(title()).toBeUndefined();
-    await answers[2]?.("Jonas's");
-    expect(title()).toBe(how === 'shown' ? "Jonas's" : undefined);
+    expect([title(), answers.length]).toEqual([undefined, 2]);
   },
 );
 
@@ -100,6 +98,7 @@ test.each<[string, number, readonly object[]]>([
   ['a new name', 1, [noticed('local_people', 0), noticed('local_people', 1), noticed('local_people', 1)]],
   ["an automation's task", 1, [noticed('local_automations', 1)]],
   ['new usage counts', 0, [noticed('local_library_usage', 1)]],
+  ['the end of a sign-out', 0, [{ ...changed(1, 't1'), authentication: 'pending' }]],
 ])('%s reads a task %i more times', (_name, reads, reports) => {
   const { load, readings } = setUp();
   for (const report of reports) readings.follow(report as RuntimeHealth);

@@ -120,6 +120,9 @@ export class Readings {
     const { cacheChanges: summary, cacheCollectionRevisions: revisions } = health;
     const before = this.#health;
     this.#health = health;
+    // During a sign-out the data go first and the screens after them.
+    if (!isSignedIn(health)) return;
+    if (before && !isSignedIn(before)) return this.refresh();
     const isRepeated = summary?.sequence !== undefined && summary.sequence === before?.cacheChanges?.sequence;
     const notices = LOCAL_COLLECTIONS.filter(
       (name) => revisions && (revisions[name] ?? 0) !== (before?.cacheCollectionRevisions?.[name] ?? 0),
@@ -145,14 +148,13 @@ export class Readings {
     }
   }
 
-  /** Nothing of an account that was left may stay on the screen. */
+  /** Nothing of an account that was left may stay on the screen. The next one's screens read for themselves. */
   clear(): void {
     for (const [key, entry] of this.#entries) {
       entry.request += 1;
       if (entry.listeners.size === 0) this.#entries.delete(key);
       else this.#show(entry, NOTHING_READ);
     }
-    this.refresh();
   }
 
   async #read(entry: Entry): Promise<void> {
@@ -201,6 +203,10 @@ export class Readings {
     const unwatched = [...this.#entries].filter(([, { listeners }]) => listeners.size === 0);
     for (const [key] of unwatched.slice(0, -MAX_UNWATCHED)) this.#entries.delete(key);
   }
+}
+
+function isSignedIn({ authentication = 'authenticated' }: RuntimeHealth): boolean {
+  return authentication === 'authenticated';
 }
 
 function keyOf(name: string, payload: unknown): string {
