@@ -82,6 +82,7 @@ test('a killed instance leaves nothing that stops the next one', async () => {
   await next.says('holds');
   await askInstance(root, { command: 'open-link', address: 'ostrel://app/open' });
   await next.says('link ostrel://app/open');
+  await expect(askInstance(root, { command: 'open-link' })).rejects.toThrow('Name the link');
   await expect(askInstance(root, { command: 'fly' })).rejects.toThrow('The commands are');
 });
 

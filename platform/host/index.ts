@@ -84,11 +84,15 @@ export function createHostPorts(options: HostPortsOptions): HostHalf {
   });
 
   let languages: readonly string[] | null = null;
-  development.add(
-    'languages',
-    ({ list }) => void (languages = Array.isArray(list) ? list.map(String) : null),
-  );
-  development.add('open-link', ({ address }) => life.openLink(String(address)));
+  development.add('languages', ({ list }) => {
+    if (typeof list !== 'string')
+      throw new Error('Name the languages, such as list=de-DE,en, or none: list=');
+    languages = list === '' ? null : list.split(',');
+  });
+  development.add('open-link', ({ address }) => {
+    if (typeof address !== 'string') throw new Error('Name the link, such as address=ostrel://app/open.');
+    life.openLink(address);
+  });
   development.add('activate', () => life.activate());
   development.add('quit', () => void setImmediate(() => life.quit()));
   development.add('life', () => ({ pid: process.pid, dockMode: life.dockMode, identity: life.identity }));

@@ -48,7 +48,11 @@ export function createPower(development: DevelopmentPort): PowerPort {
     hearing.notify();
   });
   watchClockJumps(() => listeners.get('resume')?.notify());
-  development.add('idle', ({ seconds }) => void (idleSeconds = Math.floor(Number(seconds))));
+  development.add('idle', ({ seconds }) => {
+    const wanted = Math.floor(Number(seconds));
+    if (Number.isNaN(wanted)) throw new Error('Say for how long, such as seconds=600.');
+    idleSeconds = wanted;
+  });
   return {
     on: (event, listener) => listeners.get(event)!.add(listener),
     idleSeconds: () => idleSeconds,
@@ -109,7 +113,8 @@ export function createTheme(development: DevelopmentPort): ThemePort {
   const changed = new ListenerSet<void>();
   let trayIsDark = false;
   development.add('theme', ({ dark }) => {
-    trayIsDark = dark === true;
+    if (typeof dark !== 'boolean') throw new Error('Say dark=true or dark=false.');
+    trayIsDark = dark;
     changed.notify();
   });
   return { trayIsDark: () => trayIsDark, onChanged: (listener) => changed.add(listener) };

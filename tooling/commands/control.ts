@@ -5,6 +5,12 @@ import { askInstance } from '../../platform/host/local-socket.ts';
 import { CommandError, runCommand } from '../command.ts';
 import { dataFolder } from '../running.ts';
 
+/** Other commands that answer nothing have done something. */
+const NOTHING_THERE: Readonly<Record<string, string>> = {
+  panel: 'The panel is not open.',
+  clipboard: 'Nothing was copied.',
+};
+
 await runCommand(async ([command = 'help', ...pairs]) => {
   const values = pairs.map((pair) => {
     const [, name, text] = /^([^=]+)=(.*)$/s.exec(pair) ?? [];
@@ -16,6 +22,7 @@ await runCommand(async ([command = 'help', ...pairs]) => {
       throw new CommandError(error.code === undefined ? error.message : 'No instance is running.');
     },
   );
-  if (answer !== null) process.stdout.write(`${JSON.stringify(answer, null, 2)}\n`);
+  const text = answer === null ? NOTHING_THERE[command] : JSON.stringify(answer, null, 2);
+  if (text !== undefined) process.stdout.write(`${text}\n`);
   return 0;
 });
