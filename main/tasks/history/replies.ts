@@ -1,6 +1,5 @@
 import type { HarnessMessage } from '../../contracts/harness/messages.ts';
 import { isCompletedHarnessPrompt, latestHarnessResponse } from '../../contracts/harness/responses.ts';
-import { TASK_CONTINUATION_PROMPT } from '../../contracts/work-items/launch-prompt.ts';
 import { runPromptId, type TaskAgentDispatch } from '../journal/record.ts';
 
 export interface AgentReply {
@@ -17,10 +16,6 @@ export function findPrompt(
 
 function ownTexts({ parts }: HarnessMessage) {
   return parts.flatMap((part) => (part.kind === 'text' && !part.synthetic ? [part] : []));
-}
-
-export function isContinuation(prompt: HarnessMessage): boolean {
-  return ownTexts(prompt)[0]?.text === TASK_CONTINUATION_PROMPT;
 }
 
 /** Whether the chat holds the run's prompt, with the very text that was prepared. */

@@ -4,7 +4,7 @@ import type { HarnessSession } from '../../contracts/harness/sessions.ts';
 import type { TaskRecord } from '../../repositories/records.ts';
 import type { TaskRunContext } from '../access/run-context.ts';
 import { readMessages } from '../history/reads.ts';
-import { findPrompt, isContinuation } from '../history/replies.ts';
+import { findPrompt } from '../history/replies.ts';
 import { hasPendingChildren } from '../journal/child-work.ts';
 import { runPromptId, type TaskAgentDispatch } from '../journal/record.ts';
 import { interrupt } from '../runs/interruption.ts';
@@ -54,9 +54,9 @@ export async function recoverIdleChat(
   if (latest?.state === 'interrupted' && (await interrupt(run, record, task))) return;
   if (!finished && !endedBadly) {
     if (!hasIdleSettled(run, record)) return void state.urgent.add(task.id);
-    // A member may have taken their follow-up back; nobody takes a continuation back.
-    const prompt = findPrompt(messages, promptId);
-    if (prompt && (!isAwaited() || isContinuation(prompt)) && (await interrupt(run, record, task))) return;
+    // A member takes a follow-up back by going back in the chat. Any other prompt still waits for its answer.
+    const isTakenBack = isAwaited() && chat !== null && chat.revertedMessageId !== null;
+    if (findPrompt(messages, promptId) && !isTakenBack && (await interrupt(run, record, task))) return;
     if (task.runStatus === 'reconciling') return;
   }
 

@@ -335,6 +335,26 @@ test.each([
 });
 
 describe('a follow-up', () => {
+  test.each([
+    ['is answered after all', null, 'in_progress/running', 2],
+    ['is not, when the member has gone back in the chat', 'msg_first', 'error/reconciling', 1],
+  ])('that was cut off before its answer began %s', async (_, revertedMessageId, state, prompts) => {
+    const { id, chat } = await launched();
+    await answer(chat, 'Forty.');
+    await followUp(chat);
+    computer.kill();
+    chat.messages.pop();
+    Object.assign(chat.session, { state: 'idle', revertedMessageId });
+    // The news that an answer has begun never came.
+    computer.journal.amend(computer.journal.read(id)!, {
+      awaitingPrompt: true,
+      activePromptId: chat.sends[0].messageId,
+    });
+    computer.start();
+    for (let passes = 0; passes < 4; passes += 1) await office.pass();
+    expect([await stateOf(id), chat.sends.length]).toEqual([state, prompts]);
+  });
+
   test('whose arrival was missed revives a failed task with its first output', async () => {
     const { id, chat } = await launched();
     computer.kill();
