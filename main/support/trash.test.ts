@@ -26,6 +26,14 @@ test('entries of one name lie side by side in the Trash, each with the way back'
 test('without a usable Trash the entry stays', async () => {
   const at = await scratch();
   for (const name of ['offer', 'Trash']) await writeFile(at(name), 'Text');
-  for (const trash of [at('Trash'), null]) await expect(moveToTrash(at('offer'), trash)).rejects.toThrow();
+  // A program can lay links where the Trash has its folders.
+  await mkdir(at('autostart'));
+  for (const place of ['link', 'one/files', 'other/info']) {
+    await mkdir(path.dirname(at(place)), { recursive: true });
+    await symlink(at('autostart'), at(place));
+  }
+  for (const trash of [at('Trash'), at('link'), at('one'), at('other'), null])
+    await expect(moveToTrash(at('offer'), trash)).rejects.toThrow();
   expect(await readFile(at('offer'), 'utf8')).toBe('Text');
+  expect(await readdir(at('autostart'))).toEqual([]);
 });

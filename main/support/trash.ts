@@ -3,6 +3,7 @@ import { lstat, mkdir, realpath, rename, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path';
 import process from 'node:process';
 import { truncateUtf8 } from '../contracts/values/text.ts';
+import { atExactPath } from './exact-path.ts';
 import { PRIVATE_FILE_MODE, PRIVATE_FOLDER_MODE } from './private-file.ts';
 
 /** Leaves room for a number and ".trashinfo" in a name of 255 bytes. */
@@ -40,8 +41,18 @@ async function volumeTrash(folder: string): Promise<string> {
 }
 
 async function putInto(trash: string, original: string): Promise<void> {
-  const [files, info] = [path.join(trash, 'files'), path.join(trash, 'info')];
-  for (const folder of [files, info]) await mkdir(folder, { recursive: true, mode: PRIVATE_FOLDER_MODE });
+  for (const folder of [trash, path.join(trash, 'files'), path.join(trash, 'info')]) {
+    await mkdir(folder, { recursive: true, mode: PRIVATE_FOLDER_MODE });
+    // A link could lead to a folder whose files start by themselves.
+    if (!(await lstat(folder)).isDirectory()) throw new Error('The Trash has a link in place of a folder.');
+  }
+  const real = await realpath(trash);
+  await atExactPath(path.join(real, 'files'), (files) =>
+    atExactPath(path.join(real, 'info'), (info) => moveWithNote(original, files, info)),
+  );
+}
+
+async function moveWithNote(original: string, files: string, info: string): Promise<void> {
   const stem = truncateUtf8(path.basename(original), MAX_NAME_BYTES);
   for (let number = 1; ; number += 1) {
     const name = number === 1 ? stem : `${stem}.${number}`;
