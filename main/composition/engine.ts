@@ -23,7 +23,7 @@ interface EngineOptions extends OfficeOptions {
   readonly hostEnvironment: ProductionApplicationOptions['hostEnvironment'];
 }
 
-/** Starts nothing: the login shell, the model catalogue and the engine's code are asked for at the first activation. */
+/** Starts no program: the login shell, the model catalogue and the engine's code are asked for at the first activation. */
 export function createEngineRuntime(options: EngineOptions, signal: AbortSignal): DesktopOpenCodeRuntime {
   const { artifactPlatform: platform, record } = options;
   const system = platform === 'windows-x64' ? 'windows' : 'macos';
@@ -39,9 +39,8 @@ export function createEngineRuntime(options: EngineOptions, signal: AbortSignal)
         attributes: { ...event.detail, state: event.state },
       }),
   });
-  // A command can kill the engine, which watches over startup files while commands run.
-  const startupWatch = startupWatchAfterwards(options.userDataPath, options.homePath);
-  sidecar.subscribe((state) => state === 'degraded' && void startupWatch.resume());
+  // A command can halt or kill the engine, which watches over startup files while commands run.
+  void startupWatchAfterwards(options.userDataPath, options.homePath).standBy(signal);
   return new DesktopOpenCodeRuntime({
     ...options.harnessResourcePaths,
     platform,

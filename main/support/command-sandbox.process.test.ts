@@ -78,14 +78,16 @@ test('a command reaches its own places by any way, and the others by none', asyn
   expect(existsSync(at('not-there'))).toBe(false);
 });
 
-test('a program that makes a startup file again and again is ended', async () => {
+test.each([
+  ['a program that makes a startup file again and again is ended', 'stubborn-command.ts', 'gone'],
+  ['the agent that gpg leaves behind ends after the last command', 'left-agent.ts', 'SIGKILL'],
+])('%s', async (_, program, told) => {
   if ((await confinedHome()).gap) return;
   const ownProcesses = ['--unshare-user', '--unshare-pid', '--dev-bind', '/', '/', '--proc', '/proc', '--'];
-  const program = path.join(import.meta.dirname, 'testing/stubborn-command.ts');
   const { stdout } = await runProcess(
     '/usr/bin/bwrap',
-    [...ownProcesses, process.execPath, program, testFolder()],
+    [...ownProcesses, process.execPath, path.join(import.meta.dirname, 'testing', program), testFolder()],
     { env: {}, timeoutMs: 20_000 },
   );
-  expect(String(stdout)).toBe('gone');
+  expect(String(stdout)).toBe(told);
 });

@@ -7,38 +7,61 @@ import process from 'node:process';
 const MARK = 1_000_001;
 const MARKING = `ulimit -x ${MARK} 2>/dev/null || ulimit -w ${MARK}; exec "$@"`;
 const MAX_KILL_ROUNDS = 20;
+/** `gpg` starts these by itself, for good. They only wait, and the next one starts its own. */
+const WAITING: ReadonlySet<string> = new Set(['gpg-agent', 'keyboxd', 'dirmngr', 'scdaemon']);
 const MARKED = new RegExp(String.raw`^Max file locks +\d+ +(\d+) `, 'm');
 
 /** The words that mark the program after them with all that it starts. Shells differ in the letter for this limit. */
 export const CONFINED: readonly string[] = ['/bin/sh', '-c', MARKING, 'sh'];
 
-/** Returns the known process while it lives, so that all the others are seldom looked through. */
+/**
+ * Returns the known process while it lives, so that all the others are seldom looked through. Those that only wait are
+ * ended once nothing else is left.
+ */
 export async function confinedProcess(known: string | undefined): Promise<string | undefined> {
-  return known !== undefined && (await isConfined(known)) ? known : (await confinedProcesses())[0];
+  if (known !== undefined && isBusy(await confinedName(known))) return known;
+  const found = await confinedProcesses();
+  const busy = [...found].find(([, name]) => isBusy(name));
+  if (busy === undefined) end(found.keys());
+  // Whether anything came after those that were ended just now, the next look tells.
+  return busy?.[0] ?? found.keys().next().value;
 }
 
 export async function endConfinedProcesses(): Promise<void> {
   // They may start others meanwhile.
   for (let round = 0; round < MAX_KILL_ROUNDS; round += 1) {
     const found = await confinedProcesses();
-    if (found.length === 0) return;
-    for (const pid of found) {
-      try {
-        process.kill(Number(pid), 'SIGKILL');
-      } catch {
-        // It has ended by itself.
-      }
+    if (found.size === 0) return;
+    end(found.keys());
+  }
+}
+
+const isBusy = (name: string | undefined) => name !== undefined && !WAITING.has(name);
+
+function end(processes: Iterable<string>): void {
+  for (const pid of processes) {
+    try {
+      process.kill(Number(pid), 'SIGKILL');
+    } catch {
+      // It has ended by itself.
     }
   }
 }
 
-async function confinedProcesses(): Promise<string[]> {
+/** Their names by id. */
+async function confinedProcesses(): Promise<Map<string, string>> {
   const all = (await readdir('/proc')).filter((name) => /^\d+$/.test(name));
-  const found = await Promise.all(all.map(isConfined));
-  return all.filter((_, index) => found[index]);
+  const found = all.map(async (pid) => {
+    const name = await confinedName(pid);
+    return name === undefined ? [] : [[pid, name] as const];
+  });
+  return new Map((await Promise.all(found)).flat());
 }
 
-async function isConfined(pid: string): Promise<boolean> {
-  const limits = await readFile(`/proc/${pid}/limits`, 'utf8').catch(() => '');
-  return Number(MARKED.exec(limits)?.[1] ?? Infinity) <= MARK;
+async function confinedName(pid: string): Promise<string | undefined> {
+  const read = (name: string) => readFile(`/proc/${pid}/${name}`, 'utf8').catch(() => '');
+  if (Number(MARKED.exec(await read('limits'))?.[1] ?? Infinity) > MARK) return undefined;
+  const [, name, state] = /\((.*)\) (\w)/s.exec(await read('stat')) ?? [];
+  // One that has ended stays in the list until its parent asks for it, which a halted one never does.
+  return state === 'Z' ? undefined : name;
 }

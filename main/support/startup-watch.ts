@@ -1,7 +1,8 @@
 // Files that run by themselves, such as a shell's profile, where the member has none. What is missing cannot be closed
 // to a command, so whatever one puts there goes to the Trash.
 import { randomUUID } from 'node:crypto';
-import { mkdir, readFile, readlink, rename, rm, stat, symlink, writeFile } from 'node:fs/promises';
+import { rmSync, statSync, type Stats } from 'node:fs';
+import { chmod, mkdir, readFile, readlink, rename, rm, stat, symlink, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { z } from 'zod';
 import { parseJson } from '../contracts/values/json.ts';
@@ -10,8 +11,11 @@ import { entriesAt } from './entry-kinds.ts';
 import { PRIVATE_FOLDER_MODE } from './private-file.ts';
 import { SerialQueue } from './serial-queue.ts';
 import { moveToTrash } from './trash.ts';
+import { sleep } from './wait.ts';
 
 const LOOK_INTERVAL_MS = 1_000;
+/** Leaves the others time to look first. */
+const STAND_BY_INTERVAL_MS = 2_000;
 /** A command that has just begun is no process yet. */
 const START_PATIENCE_MS = 3_000;
 
@@ -22,6 +26,8 @@ interface StartupWatchOptions {
   readonly trash: string;
   /** What is watched, for all who watch. It outlives them: a command can end the program that started it. */
   readonly record: string;
+  /** Returns a process that a command has left running. */
+  readonly findRunning?: typeof confinedProcess;
 }
 
 /** Goes on until neither the command lives nor any program that it left running. */
@@ -35,6 +41,8 @@ export class StartupWatch {
   #timer: NodeJS.Timeout | undefined;
   /** A process that a command had left running at the last look. */
   #confined: string | undefined;
+  /** What stood in a wrong place when this watch last stood by. */
+  #left: ReadonlySet<string> = new Set();
 
   constructor(options: StartupWatchOptions) {
     this.#options = options;
@@ -79,6 +87,26 @@ export class StartupWatch {
     });
   }
 
+  /** Takes over from the watches of other programs whenever they no longer look: a command can halt or end them. */
+  async standBy(signal: AbortSignal): Promise<void> {
+    while (!signal.aborted) {
+      await this.#checks.run(() => this.#relieve()).catch(() => undefined);
+      await sleep(STAND_BY_INTERVAL_MS, signal).catch(() => undefined);
+    }
+  }
+
+  async #relieve(): Promise<void> {
+    const left = this.#left;
+    this.#left = new Set();
+    const places = await this.#places();
+    if (places.size === 0) return;
+    const isOver = await this.#isOver();
+    const strays = await strayed(places);
+    if (strays.some(([place]) => left.has(place))) return this.#look();
+    this.#left = new Set(strays.map(([place]) => place));
+    if (isOver && strays.length === 0) this.#forget();
+  }
+
   #lookLater(): void {
     clearTimeout(this.#timer);
     const look = () => this.#checks.run(() => this.#look()).catch(() => this.#lookLater());
@@ -86,11 +114,7 @@ export class StartupWatch {
   }
 
   async #look(): Promise<void> {
-    const { record } = this.#options;
-    const age = Date.now() - ((await stat(record).catch(() => null))?.mtimeMs ?? 0);
-    const isQuiet = this.#running === 0 && age > START_PATIENCE_MS;
-    if (isQuiet) this.#confined = await confinedProcess(this.#confined);
-    const isOver = isQuiet && this.#confined === undefined;
+    const isOver = await this.#isOver();
     // After that: what has just ended may have written last.
     const earlier = this.#removed.length;
     const { size } = await this.#check();
@@ -101,25 +125,37 @@ export class StartupWatch {
       await this.#check();
     }
     for (const place of removed) this.#found.add(place);
-    if (isOver) {
-      this.#found.clear();
-      await rm(record, { force: true });
-    } else if (size > 0) this.#lookLater();
+    if (isOver) this.#forget();
+    else if (size > 0) this.#lookLater();
+    else this.#found.clear();
+  }
+
+  async #isOver(): Promise<boolean> {
+    const { record, findRunning = confinedProcess } = this.#options;
+    if (this.#running > 0 || isFresh(await stat(record).catch(() => undefined))) return false;
+    this.#confined = await findRunning(this.#confined);
+    return this.#confined === undefined;
+  }
+
+  #forget(): void {
+    const { record } = this.#options;
+    this.#found.clear();
+    // Another watch may have noted a command since this one looked. Nothing comes between the two calls.
+    if (!isFresh(statSync(record, { throwIfNoEntry: false }))) rmSync(record, { force: true });
   }
 
   async #check(): Promise<Map<string, string | null>> {
     const places = await this.#places();
-    for (const [place, found] of await standing([...places.keys()])) {
-      const link = places.get(place) ?? null;
+    for (const [place, found] of await strayed(places)) {
       // What fails is tried again at the next look.
-      if (found !== link) await this.#putBack(place, found, link).catch(() => undefined);
+      await this.#putBack(place, found, places.get(place) ?? null).catch(() => undefined);
     }
     return places;
   }
 
   async #putBack(place: string, found: string | null | undefined, link: string | null): Promise<void> {
     if (found !== null) {
-      await moveToTrash(place, this.#options.trash);
+      await moveToTrash(place, this.#options.trash).catch(() => disable(place));
       this.#removed.push(place);
     }
     if (link !== null) await symlink(link, place);
@@ -142,6 +178,24 @@ export class StartupWatch {
       await rm(draft, { force: true }).catch(() => undefined);
     }
   }
+}
+
+/** A command that was noted so lately may not have begun yet. */
+function isFresh(record: Pick<Stats, 'mtimeMs'> | undefined): boolean {
+  return record !== undefined && Date.now() - record.mtimeMs < START_PATIENCE_MS;
+}
+
+/** A command can spoil the Trash, or take the right to write from the folder. Nothing starts what has this name. */
+async function disable(place: string): Promise<void> {
+  const folder = path.dirname(place);
+  await chmod(folder, (await stat(folder)).mode | PRIVATE_FOLDER_MODE);
+  await rename(place, `${place}.disabled-${randomUUID().slice(0, 8)}`);
+}
+
+/** The places that hold something else than they should, with what is there. */
+async function strayed(places: ReadonlyMap<string, string | null>) {
+  const found = await standing([...places.keys()]);
+  return [...found].filter(([place, link]) => link !== (places.get(place) ?? null));
 }
 
 /** The text of a link, null where nothing stands, and undefined for all else. */
