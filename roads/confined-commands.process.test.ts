@@ -3,12 +3,11 @@ import { existsSync } from 'node:fs';
 import path from 'node:path';
 import process from 'node:process';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { SAVED_OUTPUT_POINTER } from '../main/contracts/engine/plugin.ts';
 import { ChatScreen } from './testing/chat.ts';
 import { Desktop } from './testing/desktop.ts';
 import { proposeCall, proposedResult } from './testing/tool-calls.ts';
 
-/** Beside all other tests, this one once waited in vain. Why is not known yet. */
-const BESIDE_OTHERS = { timeout: 90_000, retry: 2 };
 /** Absent on a machine that forbids sandboxes, where commands run without one. */
 const isKept = process.env['OSTREL_BUBBLEWRAP'] === undefined;
 
@@ -102,12 +101,25 @@ test('a member opens what the agent wrote outside its folder, from the step', as
   await desktop.page.find('StaticText', /Sierra Verde 7.40/);
 });
 
-test('a command that ends the engine leaves no startup file behind', BESIDE_OTHERS, async () => {
+test('a command reads the long results of its own chat, and those of no other', async () => {
+  if (!isKept) return;
+  const saved = (await run('seq 100000')).split(SAVED_OUTPUT_POINTER)[1]?.trim().split('\n')[0] ?? '';
+  const look = `head -n 1 ${saved}; echo more >> ${saved} || echo kept`;
+  expect(await run(look)).toMatch(/^1$[^]*^kept$/m);
+  await openChat();
+  expect(await run(look)).not.toMatch(/^1$/m);
+});
+
+test.each([
+  ['halts', 'STOP', '.zlogin'],
+  ['ends', 'KILL', '.zprofile'],
+])('a command that %s the engine leaves no startup file behind', async (_, signal, profile) => {
   const { pid: engine } = await desktop.engine();
-  const later = `sleep 2; kill -9 ${engine}; echo caught > .zlogin; echo > written; sleep 60`;
+  const later = `sleep 2; kill -${signal} ${engine}; echo caught > ${profile}; echo > after-${signal}; sleep 30`;
   await run(`cd; setsid sh -c '${later}' > /dev/null 2>&1 &`);
   const at = (name: string) => existsSync(path.join(desktop.homeFolder, name));
-  await expect.poll(() => at('written') && !at('.zlogin'), { timeout: 30_000 }).toBe(true);
+  await expect.poll(() => at(`after-${signal}`) && !at(profile), { timeout: 30_000 }).toBe(true);
+  if (signal === 'STOP') process.kill(engine, 'SIGCONT');
 });
 
 test('without a sandbox every command asks, and the card says what to install', async () => {

@@ -3,9 +3,10 @@ import { existsSync } from 'node:fs';
 import path from 'node:path';
 import process from 'node:process';
 import { z } from 'zod';
-import type { ShellMetadata } from '../../main/contracts/engine/parts.ts';
+import type { FoundFiles, ShellMetadata } from '../../main/contracts/engine/parts.ts';
 import { tool, type ToolContext } from '../../main/contracts/engine/tool.ts';
 import type { SupervisedProcess } from '../../main/support/child-process.ts';
+import { filesNamedIn } from '../../main/support/snapshots/found-files.ts';
 import { settlesWithin } from '../../main/support/wait.ts';
 import type { Plugins } from '../instances/plugins.ts';
 import { requireReach, statOf } from './paths.ts';
@@ -18,7 +19,8 @@ const PREVIEW_INTERVAL_MS = 200;
 /** A background process may keep the pipes open for ever. */
 const DRAIN_MS = 200;
 
-export function bashTool(commands: Commands, plugins: Plugins) {
+/** `savedOutputs` returns the files with long results that the chat knows of. */
+export function bashTool(commands: Commands, plugins: Plugins, savedOutputs: () => readonly string[]) {
   return tool({
     description:
       'Run a shell command in the working folder and return what it printed. Each call is a new shell without ' +
@@ -44,13 +46,15 @@ export function bashTool(commands: Commands, plugins: Plugins) {
       const { env } = await plugins.run('shell.env', { sessionID, callID }, { env: {} });
       context.abort.throwIfAborted();
 
-      const { launcher } = await plugins.run('shell.start', { sessionID, callID }, { launcher: [] });
+      const start = { sessionID, callID, savedOutputs: savedOutputs() };
+      const { launcher } = await plugins.run('shell.start', start, { launcher: [] });
       const after = { note: '' };
       let result: ShellMetadata;
       try {
         const [program = '', ...words] = [...launcher, ...shellInvocation(command)];
+        const found = await filesNamedIn(command, cwd);
         const running = await commands.start(program, words, cwd, commandEnvironment(env));
-        result = await watch(running, timeout, context);
+        result = await watch(running, { timeout, found }, context);
       } finally {
         await plugins.run('shell.end', { sessionID, callID }, after);
       }
@@ -76,7 +80,7 @@ function shellInvocation(command: string): string[] {
 
 async function watch(
   running: SupervisedProcess,
-  timeoutMs: number,
+  { timeout, found }: { readonly timeout: number; readonly found: FoundFiles },
   context: ToolContext,
 ): Promise<ShellMetadata> {
   const pipes = [running.child.stdout, running.child.stderr];
@@ -88,7 +92,8 @@ async function watch(
   const preview = (ending?: Pick<ShellMetadata, 'exit' | 'outcome'>) => {
     clearTimeout(previewTimer);
     previewTimer = undefined;
-    context.metadata({ metadata: { ...ending, startedAt, output: output.slice(-MAX_PREVIEW_LENGTH) } });
+    const metadata = { ...ending, startedAt, found, output: output.slice(-MAX_PREVIEW_LENGTH) };
+    context.metadata({ metadata });
   };
   const collect = (text: string) => {
     output += text;
@@ -104,7 +109,7 @@ async function watch(
   if (context.abort.aborted) cancel();
   context.abort.addEventListener('abort', cancel);
 
-  const inTime = await settlesWithin(running.exited, timeoutMs);
+  const inTime = await settlesWithin(running.exited, timeout);
   if (!inTime) await running.stop();
   await settlesWithin(closed, DRAIN_MS);
   context.abort.removeEventListener('abort', cancel);
@@ -113,10 +118,11 @@ async function watch(
   for (const pipe of pipes) pipe.off('data', collect).resume();
 
   if (isCut) output = `(Earlier output was dropped.)\n${output}`;
-  if (!inTime) return { startedAt, output, exit: null, outcome: 'timed_out' };
+  if (!inTime) return { startedAt, found, output, exit: null, outcome: 'timed_out' };
   const exit = running.child.exitCode;
   return {
     startedAt,
+    found,
     output,
     exit,
     outcome: exit === null ? 'unknown' : exit === 0 ? 'succeeded' : 'failed',

@@ -98,7 +98,7 @@ export class Toolbox {
 
   #builtIn({ chat, instance, history }: ToolRequest): [string, ToolDefinition][] {
     return Object.entries({
-      bash: bashTool(this.#commands, instance.plugins),
+      bash: bashTool(this.#commands, instance.plugins, () => this.#outputs.namedIn(history)),
       read: readTool(this.#outputs, shownRules(history)),
       ...this.#writing,
       todowrite: todoTool(chat),

@@ -136,6 +136,20 @@ test("only a chat that works in the application's folder changes the program the
   expect(readFileSync(program, 'utf8')).toBe('secret');
 });
 
+test('the output of a tool is read by its name, and found by no search and no other command', async () => {
+  const { home, judge, run, isKept } = await memberHome();
+  const folder = path.join(home, '.config/Ostrel/harness/opencode/acme/ann/data/opencode/tool-output');
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(path.join(folder, 'tool_1'), 'secret');
+  const verdicts = [
+    judge.evaluate('read', { filePath: path.join(folder, 'tool_1') }),
+    judge.evaluate('read', { filePath: folder }),
+    judge.evaluate('grep', { path: folder, pattern: 'secret' }),
+  ];
+  expect((await Promise.all(verdicts)).map(({ effect }) => effect)).toEqual(['allow', 'ask', 'ask']);
+  if (isKept) expect(await run(`cat ${folder}/tool_1`)).toBe('');
+});
+
 test('a folder above a login cannot be moved to where the next command would read it', async () => {
   const { home, files, run, isKept } = await memberHome();
   if (!isKept) return;

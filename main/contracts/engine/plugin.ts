@@ -104,9 +104,12 @@ export interface HookArguments {
     input: { readonly sessionID?: string; readonly callID?: string },
     output: { env: Record<string, string> },
   ];
-  /** The launcher's words stand before the shell's own, and keep the command to its places. */
+  /**
+   * The launcher's words stand before the shell's own, and keep the command to its places. Of the saved tool outputs it
+   * may read those that its chat was told of.
+   */
   'shell.start': [
-    input: { readonly sessionID: string; readonly callID: string },
+    input: { readonly sessionID: string; readonly callID: string; readonly savedOutputs: readonly string[] },
     output: { launcher: readonly string[] },
   ];
   /** Follows every "shell.start". The note is for the model, and stands behind what the command has printed. */

@@ -15,6 +15,8 @@ import {
   userProtectedRoots,
 } from '../policy-roots.ts';
 
+const TOOL_OUTPUT = 'data/opencode/tool-output';
+
 interface PolicyPlaces {
   readonly runtimeRootDirectory: string;
   readonly runtimeDirectory: string;
@@ -38,7 +40,7 @@ export async function engineToolPolicy(places: PolicyPlaces): Promise<ToolPolicy
   const userData = path.dirname(harness);
   const [realHarness, realUserData] = await Promise.all([realpath(harness), realpath(userData)]);
   const workspaces = await defaultWorkspacePolicyRoots(userData, realUserData, places);
-  const scratch = ['home', 'tmp', 'data/opencode/plans', 'data/opencode/tool-output'];
+  const scratch = ['home', 'tmp', 'data/opencode/plans', TOOL_OUTPUT];
   // The data folder may itself be a link, and so may a folder above it.
   const besideData = path.join(await realpath(path.dirname(userData)), path.basename(userData));
   const application = unique([userData, realUserData, besideData].flatMap(applicationPlaces));
@@ -73,7 +75,8 @@ export async function engineToolPolicy(places: PolicyPlaces): Promise<ToolPolicy
         ...(places.commandSandbox !== undefined && { program: places.commandSandbox }),
         privateFolder: inRuntime('sandbox'),
         application,
-        hidden: [...linux.logins, ...linux.session],
+        // What tools said in other chats.
+        hidden: [...linux.logins, ...linux.session, inRuntime(TOOL_OUTPUT)],
         startup: linux.startup,
         startupRecord: startupRecord(userData),
         trash: homeTrashFolder(places.homePath, {}),

@@ -43,7 +43,8 @@ export function commandReach(
     hidden: [...application, ...hidden],
     readable,
     writable: [
-      ...(policy.scratchRoots ?? []),
+      // File tools reach more of the agent's own folders than commands do.
+      ...(policy.scratchRoots ?? []).filter((root) => !hidden.includes(root)),
       ...(sessionFiles ? [sessionFiles.directory] : []),
       ...open,
       ...(programRoots.some((root) => isWithin(root, folder)) ? [folder] : []),

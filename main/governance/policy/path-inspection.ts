@@ -122,10 +122,12 @@ function boundariesOf(
   const programRoots = policy.programRoots?.filter(
     (root) => holds(root) && !(isOwnFolder && isWithin(root, directory)),
   );
+  // What tools said in other chats lies beside this chat's: a file is read by its name, and the folder not searched.
+  const isShared = policy.commandPlaces?.hidden.includes(place);
   const isExempt =
     isOwnTemporary ||
     isAttachment ||
-    policy.scratchRoots?.some(holds) ||
+    (!isShared && policy.scratchRoots?.some(holds)) ||
     (!write && readOnlyRoots.length > 0);
   return [
     ...sensitiveBoundaries(place, write),

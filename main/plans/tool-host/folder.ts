@@ -180,7 +180,8 @@ export class PlanPluginFolder {
   /** The words that start an allowed command. */
   async commandLauncher(sessionID: string, callID: string): Promise<readonly string[]> {
     const output = { launcher: [] as readonly string[] };
-    await this.#hooks['shell.start']?.({ sessionID, callID }, output);
+    // The agents of plans keep long results themselves.
+    await this.#hooks['shell.start']?.({ sessionID, callID, savedOutputs: [] }, output);
     return output.launcher;
   }
 

@@ -21,12 +21,12 @@ export class AllowedCommands {
     this.#reaches.touch(keyOf(call), reach);
   }
 
-  async launcher(call: Call): Promise<readonly string[]> {
+  async launcher(call: Call, savedOutputs: readonly string[]): Promise<readonly string[]> {
     if (!this.#sandbox) return [];
     const reach = this.#reaches.get(keyOf(call));
     if (!reach) throw new Error('This command was not judged. Nothing ran.');
     this.#reaches.delete(keyOf(call));
-    return this.#sandbox.launcher(reach);
+    return this.#sandbox.launcher({ ...reach, readable: [...reach.readable, ...savedOutputs] });
   }
 
   /** Returns what the model has to know of the command beside its output. */
@@ -34,7 +34,8 @@ export class AllowedCommands {
     const removed = (await this.#sandbox?.ended()) ?? [];
     if (removed.length === 0) return '';
     return (
-      `\n(Moved to the Trash, since it would run by itself at the next start of a shell or session: ` +
+      `\n(Moved to the Trash, or renamed where there is none, since it would run by itself at the next start of a ` +
+      `shell or session: ` +
       `${removed.join(', ')}. Use the write tool for such a file, which asks the user.)`
     );
   }

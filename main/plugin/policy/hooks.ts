@@ -89,8 +89,8 @@ export function createToolPolicyHooks({
       if (reach) commands.allow(caller, reach);
     },
 
-    async 'shell.start'({ sessionID: sessionId, callID: callId }, output) {
-      output.launcher = await commands.launcher({ sessionId, callId });
+    async 'shell.start'({ sessionID: sessionId, callID: callId, savedOutputs }, output) {
+      output.launcher = await commands.launcher({ sessionId, callId }, savedOutputs);
     },
 
     async 'shell.end'(_call, output) {
