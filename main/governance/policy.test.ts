@@ -100,6 +100,7 @@ describe('a command', () => {
     'chmod +x run',
     'git -C . --no-pager reset -q --hard',
     'git "clean" -fd',
+    "git -c alias.x='!shred notes.txt' x",
     'ls & rm notes.txt',
     'r"m" notes.txt',
     "bash -lc 'rm notes.txt'",

@@ -3,6 +3,9 @@ import path from 'node:path';
 import process from 'node:process';
 import { isWithin } from './contained-path.ts';
 
+/** npm adds such a folder for each one above a checkout. In a checkout below /tmp, anybody could make one there. */
+const NPM_FOLDER = /\/node_modules\//;
+
 /**
  * Where to look for a program that the application runs by itself. An agent's command, which Linux keeps in a sandbox,
  * may have put one of that name into the home folder, or into the folder that a relative entry would mean.
@@ -13,7 +16,7 @@ export function programPath(environment: NodeJS.ProcessEnv): string | undefined 
   if (process.platform !== 'linux' || !PATH) return PATH;
   const home = environment['HOME'] || homedir();
   return PATH.split(path.delimiter)
-    .filter((folder) => path.isAbsolute(folder) && !isWithin(home, folder))
+    .filter((folder) => path.isAbsolute(folder) && !isWithin(home, folder) && !NPM_FOLDER.test(folder))
     .join(path.delimiter);
 }
 

@@ -1,7 +1,8 @@
 import type { ShellPolicyInput } from './policy-input.ts';
 import { programName } from './words.ts';
 
-const WORD_START = String.raw`(?<=^|[\s;|&/\\("'\x60])`;
+/** An alias of Git's that runs a program begins with "!". */
+const WORD_START = String.raw`(?<=^|[\s;|&/\\("'\x60!])`;
 const WORD_END = String.raw`(?=[\s"'\x60);]|$)`;
 const VALUE = String.raw`[^\s;|&]+`;
 
