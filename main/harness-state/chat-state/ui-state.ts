@@ -62,14 +62,18 @@ export class DeviceStateHarnessSessionUiStateStore {
       if (isPartitioned(access)) throw invalid();
       return write(access, WHOLE_RECORD_KEY, readWholeRecord(access), request);
     }
-    const [before, saved] = access.deviceState.transaction(() => {
-      const current = readPartition(access, sessionId);
-      const own = sessionId === null ? value : { ...EMPTY_UI_VALUE, sessions: value.sessions };
-      const state = write(access, partitionKey(sessionId), current, { ...request, value: own });
-      if (!holdsOnly(value, sessionId)) throw invalid();
-      if (sessionId !== null) indexQueuedWork(access, sessionId, value.sessions[0], timestamp());
-      return [current, state];
-    });
+    const store = () =>
+      access.deviceState.transaction(() => {
+        const current = readPartition(access, sessionId);
+        const own = sessionId === null ? value : { ...EMPTY_UI_VALUE, sessions: value.sessions };
+        const state = write(access, partitionKey(sessionId), current, { ...request, value: own });
+        if (!holdsOnly(value, sessionId)) throw invalid();
+        if (sessionId !== null) indexQueuedWork(access, sessionId, value.sessions[0], timestamp());
+        return [current, state] as const;
+      });
+    // A prompt follows right behind its record. The engine, which is about to store it, keeps it no safer.
+    const isSending = value.sessions[0]?.ordinarySend !== undefined;
+    const [before, saved] = isSending ? access.deviceState.withoutSync(store) : store();
     if (sessionId !== null) this.#announce(sessionId, before.value.sessions[0], saved.value.sessions[0]);
     return saved;
   }

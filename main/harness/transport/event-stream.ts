@@ -4,6 +4,7 @@ import { BoundedMap } from '../../contracts/values/recent-map.ts';
 import { anySignal, backoffDelay, sleep } from '../../support/wait.ts';
 import type { TransportDelta, TransportEvent, TransportStreamEvent } from '../engine-transport.ts';
 import { projectOpenCodeGlobalEvent } from '../projection/engine-events.ts';
+import { deferSteps } from './deferred-events.ts';
 import type { EngineClient } from './engine-client.ts';
 import type { FailureReports } from './failure-reports.ts';
 
@@ -31,7 +32,7 @@ export async function* streamEngineEvents(
       const until = anySignal(signal, connection.signal);
       let channels: PartChannels | undefined;
       try {
-        for await (const event of engine.globalEvents(until)) {
+        for await (const event of deferSteps(engine.globalEvents(until))) {
           if (until.aborted) break;
           if (!channels) {
             channels = new BoundedMap(MAX_PART_CHANNELS);

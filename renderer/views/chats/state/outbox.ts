@@ -15,6 +15,7 @@ import { wasNotSent, type ChatFault } from './failures.ts';
 import {
   cleared,
   createChatRecord,
+  DRAFT_SAVE_DELAY_MS,
   EMPTY_PROMPT,
   newMessageId,
   withPromptRestored,
@@ -86,12 +87,14 @@ export class Outbox {
   /** Sends what the message box holds, or queues it behind the work in hand. */
   async submit(prompt: ReadyPrompt): Promise<void> {
     if (this.wouldQueue && this.record.get().followUps.length >= MAX_FOLLOW_UPS) return;
-    this.record.change((entry) => ({
+    const emptyBox = (entry: HarnessSessionUiEntry) => ({
       ...entry,
       // A model that only stood in for the draft's own, which was not on offer, is not kept.
       draft: cleared(entry.draft.selectedModelId === null ? prompt : entry.draft),
       history: recall(entry.history, prompt),
-    }));
+    });
+    // Saved together with the prompt, which changes the record too.
+    this.record.change(emptyBox, DRAFT_SAVE_DELAY_MS);
     await this.sendOrQueue(prompt);
   }
 
@@ -250,7 +253,7 @@ export class Outbox {
     const { selectedModelId } = prompt;
     if (selectedModelId === null) return 'refused';
     this.sending.set({ active: true, failure: null });
-    await this.record.flush();
+    if (this.record.hasUnsentChanges) await this.record.flush();
     const finishedRuns = this.#finishedRuns;
     const note = this.#notesOfPrompts.get(messageId);
     const request = {

@@ -18,7 +18,7 @@ export const MAX_ATTACHMENTS = 20;
 const MAX_REFERENCES = 64;
 const MAX_SKILLS = 64;
 const MAX_CONNECTORS = 64;
-const DRAFT_SAVE_DELAY_MS = 400;
+export const DRAFT_SAVE_DELAY_MS = 400;
 
 export const EMPTY_PROMPT: Prompt = {
   text: '',

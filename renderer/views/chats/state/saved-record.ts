@@ -27,7 +27,7 @@ export class SavedRecord<Value> implements Observable<Value> {
   /** Made before the stored value arrived, and applied again on top of it. Null once it is there. */
   #earlyChanges: Change<Value>[] | null = [];
   #loading: Promise<HarnessSessionUiState | null> | null = null;
-  #saving: Promise<void> = Promise.resolve();
+  #saving: Promise<void> | null = null;
   #dirty = false;
   #timer: ReturnType<typeof setTimeout> | undefined;
 
@@ -67,15 +67,23 @@ export class SavedRecord<Value> implements Observable<Value> {
     else this.#timer = setTimeout(() => void this.flush(), delayMs);
   }
 
+  /** False when all changes are stored or on their way to the runtime, ahead of whatever the page asks next. */
+  get hasUnsentChanges(): boolean {
+    return this.#dirty;
+  }
+
   /** Resolves when everything changed so far is stored, or has failed and waits for the next change. */
-  flush(): Promise<void> {
+  async flush(): Promise<void> {
     clearTimeout(this.#timer);
-    this.#saving = this.#saving.then(() => this.#save());
-    return this.#saving;
+    // Sent at once where no save is under way.
+    const saving = this.#saving?.then(() => this.#save()) ?? this.#save();
+    this.#saving = saving;
+    await saving;
+    if (this.#saving === saving) this.#saving = null;
   }
 
   async #save(): Promise<void> {
-    if (!this.#dirty || !(await this.load())) return;
+    if (!this.#dirty || (this.#earlyChanges && !(await this.load()))) return;
     if (await this.#write()) return;
     // A save whose answer was lost has moved the revision on. This window is the only writer, so its value holds.
     const stored = await this.#read();
