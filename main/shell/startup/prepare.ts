@@ -18,6 +18,7 @@ import { createBoundedDiagnosticFileSink } from '../diagnostics/file-sink.ts';
 import { InterfaceHealthMonitor } from '../diagnostics/interface-health.ts';
 import { readDiagnosticFailures } from '../diagnostics/previous-failures.ts';
 import { DiagnosticRecorder } from '../diagnostics/recorder.ts';
+import { createWatchedOutput } from '../diagnostics/watched-output.ts';
 import { readDesktopIdentity, type DesktopIdentity } from '../identity/desktop-identity.ts';
 import { resolveRuntimeUserDataPath } from '../identity/user-data-path.ts';
 import { FileDesktopLocalePreferenceStore } from '../member/locale-preference.ts';
@@ -140,12 +141,14 @@ export function createDiagnostics(platform: Platform, { userDataPath }: RunSetti
   // Read before this run writes its own.
   const previousFailures = readDiagnosticFailures(file('failures.jsonl'));
   const failures = createBoundedDiagnosticFileSink({ filePath: file('failures.jsonl'), maxBytes: MEBIBYTE });
+  const watched = createWatchedOutput(process.stdout);
   const recorder = new DiagnosticRecorder({
     capacity: 200,
     sink: (event) => {
       timeline(event);
-      if (isFailure(event)) failures(event);
-      (isFailure(event) ? process.stderr : process.stdout).write(`${JSON.stringify(event)}\n`);
+      if (!isFailure(event)) return watched(event);
+      failures(event);
+      process.stderr.write(`${JSON.stringify(event)}\n`);
     },
   });
 
