@@ -266,7 +266,8 @@ export const TASK_RUN_PROCEDURES = {
     (context, input) => {
       const task = findTask(context, input.target_task_id);
       const current = runOf(context.store, task.id);
-      assertMay(context, task, 'complete');
+      // Not 'complete': also work with a review may end with the turn, when its owner is content.
+      assertMay(context, task, 'start');
       const isAtRest = task.run_status === 'waiting_for_input' && current?.attention === null;
       if (current?.launch_id !== input.launch_id || !isAtRest)
         throw refuse.state('task_turn_not_completable');

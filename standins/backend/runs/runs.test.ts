@@ -124,17 +124,28 @@ test.each(['its release', 'ten minutes'])(
   },
 );
 
-test('a step with one way forward takes it, whatever next step was named', async () => {
-  const { run, revision } = await claim('Collect the news: October');
+/** The owner is content with what the agent's turn left, and ends the task. */
+async function endAfterTurn({ run, revision }: Awaited<ReturnType<typeof claim>>, more: object = {}) {
   await mara.rpc('finalize_task_run', { ...run, ...TURN_END, expected_revision: revision });
   await mara.rpc('complete_task_after_agent_turn', {
     target_organization_id: await mara.organizationId(),
     target_task_id: run.target_task_id,
     launch_id: run.launch_id,
     command_key: randomUUID(),
-    output_id: randomUUID(),
+    ...more,
   });
+}
+
+test('a step with one way forward takes it, whatever next step was named', async () => {
+  await endAfterTurn(await claim('Collect the news: October'), { output_id: randomUUID() });
   expect(await dueTitles()).toContain('Write the letter: October');
+});
+
+test('the owner may end work that is to be reviewed, though its agent handed nothing in', async () => {
+  await (await claim('Collect the news: October')).finish();
+  const letter = await claim('Write the letter: October');
+  await endAfterTurn(letter);
+  expect(await letter.read()).toMatchObject({ status: 'completed' });
 });
 
 test('the steps of an archived workflow are not due', async () => {
