@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -131,14 +132,21 @@ it('publishes a turn in order, and shows a reader the text that has streamed so 
   );
 });
 
+const DISCONNECTED = {
+  'x-ostrel-failure-origin': 'desktop',
+  'x-ostrel-gateway-error-code': 'gateway_connection_failed',
+  'x-ostrel-gateway-request-id': randomUUID(),
+};
+
 it.each([
   { status: 500, attempts: 5, code: 'model_unavailable' },
   { status: 401, attempts: 1, code: 'provider_authorization_rejected' },
+  { status: 503, headers: DISCONNECTED, attempts: 91, code: 'gateway_connection_failed' },
 ])(
-  'gives up on status $status after $attempts attempts and can go on afterwards',
-  async ({ status, attempts, code }) => {
+  'gives up on $code after $attempts attempts and can go on afterwards',
+  async ({ status, headers, attempts, code }) => {
     await gateway.control.answer(
-      { refuse: { status, headers: AT_ONCE }, times: attempts },
+      { refuse: { status, headers: { ...AT_ONCE, ...headers } }, times: attempts },
       { steps: ['Back.'] },
     );
     await engine.ask(chat, 'First');
@@ -152,6 +160,14 @@ it.each([
     expect(outline(await engine.ask(chat, 'Second')).at(-1)).toBe('assistant: Back.');
   },
 );
+
+it('keeps what was said when the connection breaks and no later attempt says anything', async () => {
+  await gateway.control.answer(
+    { steps: ['Half an answer', { call: 'bash', input: {} }, { cut: true }] },
+    { refuse: { status: 500, headers: AT_ONCE }, times: 4 },
+  );
+  expect(outline(await engine.ask(chat, 'Go'))).toEqual(['user: Go', 'assistant: Half an answer !APIError']);
+});
 
 it('answers a failure before the first step with a failed message', async () => {
   expect(outline(await engine.ask(chat, 'unprepared'))).toEqual([
@@ -357,8 +373,8 @@ describe('history', () => {
     mkdirSync(directory);
     execFileSync('git', ['init', '--quiet'], { cwd: directory });
     for (const name of ['old', 'shared']) writeFileSync(at(name), 'old');
-    // A new file that no call names may be the member's.
-    writeFileSync(at('script'), 'printf someone > during');
+    // A new file that nothing names may be the member's.
+    writeFileSync(at('script'), 'printf someone > dur""ing');
     const location = { directory };
     const { id } = await engine.transport.createSession({ location, parentSessionId: null, title: 'Git' });
     const command = 'sh script; for name in old new shared; do echo agent > $name; done';
@@ -378,7 +394,7 @@ describe('history', () => {
       ['during', 'someone'],
       ['old', 'old'],
       ['own', 'member'],
-      ['script', 'printf someone > during'],
+      ['script', 'printf someone > dur""ing'],
       ['shared', 'member'],
     ]);
     expect(readdirSync(path.join(engine.root, 'home/.local/share/Trash/files'))).toEqual(['new', 'old']);

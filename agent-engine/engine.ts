@@ -68,9 +68,10 @@ export class Engine {
     const sessions = new Sessions(store, publish);
     const git = execGit(gitEnvironment(process.env));
     const snapshots = new WorkTreeSnapshots(path.join(dataFolder, 'snapshots'), git, trashFile);
+    const reverts = new Reverts(sessions, snapshots, store);
     const services = {
       sessions,
-      reverts: new Reverts(sessions, snapshots, store),
+      reverts,
       agents: resolveAgents(configuration, dataFolder),
       toolbox: new Toolbox({ outputs, commands: this.#commands, interactions, webSearch }),
       outputs,
@@ -87,7 +88,12 @@ export class Engine {
     // What an earlier process was writing when it ended.
     for (const message of store.openMessages()) {
       const { info } = message;
-      if (info.role === 'assistant') runs.chat(info.sessionID).close(info, ABORTED, lastWrittenAt(message));
+      if (info.role !== 'assistant') continue;
+      const chat = runs.chat(info.sessionID);
+      chat.close(info, ABORTED, lastWrittenAt(message));
+      reverts
+        .recoverStep(chat, info.parentID)
+        .catch((error: unknown) => logFailure('end of a lost turn', error));
     }
     outputs.removeOld().catch((error: unknown) => logFailure('removing old tool output', error));
   }

@@ -1,5 +1,5 @@
 import { EngineRefusal, type EngineInput } from '../../main/contracts/engine/calls.ts';
-import type { EngineMessage, EngineSession } from '../../main/contracts/engine/parts.ts';
+import type { EngineMessage, EngineSession, EngineUserMessage } from '../../main/contracts/engine/parts.ts';
 import type { SnapshotStep } from '../../main/support/snapshots/restore-files.ts';
 import {
   bringBackFiles,
@@ -12,6 +12,12 @@ import { logFailure } from '../log.ts';
 import type { Chat } from './chat.ts';
 import type { Sessions } from './sessions.ts';
 import type { Store } from './store.ts';
+
+/** A prompt that is being answered, and the files before that. */
+export interface TrackedPrompt {
+  readonly prompt: EngineUserMessage;
+  readonly before: string;
+}
 
 const logRestoring = (error: unknown) => logFailure('restore', error);
 
@@ -34,16 +40,30 @@ export class Reverts {
     return id ?? undefined;
   }
 
-  /** What this chat, and those that it started, have done to the files since the snapshot. */
-  async step({ id, directory }: Chat, before: string, since: number): Promise<SnapshotStep | undefined> {
+  /**
+   * Keeps with the prompt what this chat, and those that it started, have done to the files since the snapshot. Returns
+   * the files as they are now.
+   */
+  async saveStep(chat: Chat, { prompt, before }: TrackedPrompt): Promise<string | undefined> {
     const messages = this.#sessions
-      .family(id)
-      .flatMap((session) => this.#store.messages(session.id, { from: since }));
+      .family(chat.id)
+      .flatMap((session) => this.#store.messages(session.id, { from: prompt.time.created }));
     const calls = messages.flatMap(({ parts }) => parts.filter((part) => part.type === 'tool'));
     const step = await this.#snapshots
-      .step(directory, before, calls)
+      .step(chat.directory, before, calls)
       .catch((error: unknown) => logFailure('snapshot', error));
-    return step ?? undefined;
+    if (!step) return undefined;
+    const { info } = chat.message(prompt.id);
+    const earlier = info.role === 'user' ? info.steps : undefined;
+    chat.saveSnapshots(prompt.id, { steps: [...(earlier ?? []), step] });
+    return step.after;
+  }
+
+  /** Makes up for the end of a turn that was cut off with the engine. */
+  async recoverStep(chat: Chat, promptID: string): Promise<void> {
+    const prompt = chat.find(promptID)?.info;
+    if (prompt?.role === 'user' && prompt.snapshot && !prompt.steps)
+      await this.saveStep(chat, { prompt, before: prompt.snapshot });
   }
 
   async revert(chat: Chat, { messageID, partID }: EngineInput<'session.revert'>): Promise<EngineSession> {

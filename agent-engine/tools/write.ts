@@ -1,6 +1,7 @@
 import { constants, lstat, open, readFile, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { z } from 'zod';
+import type { FoundFiles } from '../../main/contracts/engine/parts.ts';
 import { tool, type ToolContext, type ToolDefinition } from '../../main/contracts/engine/tool.ts';
 import { atExactPath } from '../../main/support/exact-path.ts';
 import { ignoreMissing } from '../../main/support/missing-file.ts';
@@ -43,8 +44,12 @@ export function writingTools(changes: SerialQueue): Record<string, ToolDefinitio
       args: { filePath, content: z.string().describe('The whole text of the file') },
       async execute(args, context) {
         const file = path.resolve(context.directory, args.filePath);
-        await change([file], context, () => writeText(file, args.content, context));
-        return { title: shortPath(file, context), output: `Wrote ${file}`, metadata: { filepath: file } };
+        const found = await change([file], context, () => writeText(file, args.content, context));
+        return {
+          title: shortPath(file, context),
+          output: `Wrote ${file}`,
+          metadata: { filepath: file, found },
+        };
       },
     }),
 
@@ -60,14 +65,18 @@ export function writingTools(changes: SerialQueue): Record<string, ToolDefinitio
       },
       async execute({ oldString, newString, replaceAll = false, ...args }, context) {
         const file = path.resolve(context.directory, args.filePath);
-        await change([file], context, async () =>
+        const found = await change([file], context, async () =>
           writeText(
             file,
             replaceText(await readText(file, context), oldString, newString, replaceAll),
             context,
           ),
         );
-        return { title: shortPath(file, context), output: `Edited ${file}`, metadata: { filepath: file } };
+        return {
+          title: shortPath(file, context),
+          output: `Edited ${file}`,
+          metadata: { filepath: file, found },
+        };
       },
     }),
 
@@ -92,10 +101,12 @@ export function writingTools(changes: SerialQueue): Record<string, ToolDefinitio
           entry.path,
           ...(entry.kind === 'update' && entry.moveTo ? [entry.moveTo] : []),
         ]);
+        const found: Record<string, number> = {};
         const files = await change(names.map(resolve), context, async () => {
           const outcome = await planPatch(patch, resolve, context);
           // Deletions last: a move that fails half-way must not lose the file.
-          for (const [file, text] of outcome) if (text !== null) await writeText(file, text, context);
+          for (const [file, text] of outcome)
+            if (text !== null) Object.assign(found, await writeText(file, text, context));
           for (const [file, text] of outcome) if (text === null) await remove(file, context);
           return [...outcome].map(([file, text]) => ({
             filePath: file,
@@ -107,7 +118,7 @@ export function writingTools(changes: SerialQueue): Record<string, ToolDefinitio
           output: files
             .map((file) => `${file.type === 'delete' ? 'Deleted' : 'Wrote'} ${file.filePath}`)
             .join('\n'),
-          metadata: { files },
+          metadata: { files, found },
         };
       },
     }),
@@ -155,14 +166,16 @@ async function readText(file: string, context: ToolContext): Promise<string> {
   }
 }
 
-async function writeText(file: string, text: string, context: ToolContext): Promise<void> {
+async function writeText(file: string, text: string, context: ToolContext): Promise<FoundFiles> {
   const real = await judgedTarget(file, context);
-  if ((await statOf(real))?.isFile() === false) throw new Error(`Not a regular file: ${file}`);
+  const earlier = await statOf(real);
+  if (earlier?.isFile() === false) throw new Error(`Not a regular file: ${file}`);
   const write = async (folder: string) => {
     const handle = await open(path.join(folder, path.basename(real)), REPLACE);
     await handle.writeFile(text).finally(() => handle.close());
   };
   await atExactPath(path.dirname(real), write, { makeFolders: true });
+  return earlier ? { [real]: earlier.ctimeMs } : {};
 }
 
 /** Of a link, only the link itself. */

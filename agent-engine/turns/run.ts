@@ -12,6 +12,7 @@ import { logFailure } from '../log.ts';
 import { toEngineError } from '../models/failures.ts';
 import { isNearlyFull } from '../models/usage.ts';
 import { newPartOf, type Chat } from '../sessions/chat.ts';
+import type { TrackedPrompt } from '../sessions/reverts.ts';
 import { COMPACTION_AGENT, summarise } from './compaction.ts';
 import { runStep } from './step.ts';
 import type { Turn, TurnServices } from './turn.ts';
@@ -21,12 +22,6 @@ interface RunListener {
   admitted(turn: Turn, prompt: EngineUserMessage, parts: EngineMessage['parts']): void;
   /** Called just before "idle" is published. */
   ended(): void;
-}
-
-/** The prompt that is being answered, and the files before that. */
-interface TrackedPrompt {
-  readonly prompt: EngineUserMessage;
-  readonly before: string;
 }
 
 /** Works on one chat until nothing is left to answer. Prompts that arrive meanwhile join at the next step. */
@@ -169,9 +164,10 @@ export class Run {
   }
 
   async #keepFiles(info: EngineUserMessage): Promise<void> {
+    const { reverts } = this.#turn;
     const snapshot = this.#tracked
-      ? await this.#saveStep(this.#tracked)
-      : await this.#turn.reverts.snapshot(this.chat);
+      ? await reverts.saveStep(this.chat, this.#tracked)
+      : await reverts.snapshot(this.chat);
     if (!snapshot) return;
     this.#tracked = { prompt: info, before: snapshot };
     // A prompt that runs again still goes back to before its first run.
@@ -184,14 +180,7 @@ export class Run {
     if (!tracked) return;
     const answers = this.chat.messages({ from: tracked.prompt.time.created });
     if (!answers.some(({ parts }) => parts.some(({ type }) => type === 'tool'))) return;
-    await this.#saveStep(tracked);
-  }
-
-  /** Returns the files as they are now. */
-  async #saveStep({ prompt, before }: TrackedPrompt): Promise<string | undefined> {
-    const step = await this.#turn.reverts.step(this.chat, before, prompt.time.created);
-    if (step) this.chat.saveSnapshots(prompt.id, { steps: [...(prompt.steps ?? []), step] });
-    return step?.after;
+    await this.#turn.reverts.saveStep(this.chat, tracked);
   }
 
   async #compact(auto: boolean): Promise<void> {

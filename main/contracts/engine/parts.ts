@@ -210,6 +210,12 @@ export const EngineMessageSchema = z.object({
 });
 export type EngineMessage = z.infer<typeof EngineMessageSchema>;
 
+/**
+ * By path, when the files that a call could change had last been changed before it. The tools that write leave it in their
+ * metadata as `found`, so that going back spares what the member did.
+ */
+export type FoundFiles = Readonly<Record<string, number>>;
+
 /** What the `bash` tool leaves in its metadata. `exit` is null unless the command ended by itself. */
 export type ShellMetadata = {
   readonly output: string;
@@ -217,6 +223,7 @@ export type ShellMetadata = {
   readonly outcome: 'succeeded' | 'failed' | 'timed_out' | 'cancelled' | 'unknown';
   /** Later than the call's own start by as long as the member thought about its card. */
   readonly startedAt: number;
+  readonly found: FoundFiles;
 };
 
 export const EngineTodoSchema = z.object({

@@ -2,6 +2,7 @@
 import path from 'node:path';
 import type { PlainRecord } from '../../contracts/values/records.ts';
 import { planShell, runPlanShell } from '../process/shell.ts';
+import { filesNamedIn } from '../../support/snapshots/found-files.ts';
 import { finiteNumber } from '../runners/fields.ts';
 import type { ListedTool, ToolOutcome } from './folder.ts';
 import type { PlanSessionShell } from './types.ts';
@@ -73,18 +74,22 @@ export async function runShellTool({
   if (command.trim() === '') throw new Error('Invalid tool arguments.');
   const description = textOf('description');
   const timeout = finiteNumber(args['timeout']) ?? 0;
+  // The policy judged a relative folder against the chat's folder too.
+  const cwd = path.resolve(directory, textOf('workdir'));
   const launcher = await onStart();
+  // Later than the call's own start by as long as the agent wrote it and the member thought about its card.
+  const started = { startedAt: Date.now(), found: await filesNamedIn(command, cwd) };
   let note = '';
   const { output, exitCode } = await runPlanShell({
     shell: planShell(shell.environment, shell.windowsBash),
     launcher,
     command,
-    // The policy judged a relative folder against the chat's folder too.
-    cwd: path.resolve(directory, textOf('workdir')),
+    cwd,
     environment: shell.environment,
     timeoutMs: timeout > 0 ? Math.min(timeout, PLAN_SHELL_MAX_TIMEOUT_MS) : PLAN_SHELL_DEFAULT_TIMEOUT_MS,
     signal,
-    onOutput: (soFar) => onProgress({ title: description, metadata: { output: soFar, description } }),
+    onOutput: (soFar) =>
+      onProgress({ title: description, metadata: { ...started, output: soFar, description } }),
   }).finally(async () => {
     note = await onEnd();
   });
@@ -92,6 +97,6 @@ export async function runShellTool({
   return {
     result: { content: [{ type: 'text', text }] },
     title: description,
-    metadata: { output, exit: exitCode, description },
+    metadata: { ...started, output, exit: exitCode, description },
   };
 }

@@ -1,10 +1,10 @@
 import { KeyedQueue } from '../../support/serial-queue.ts';
-import type { PlanSessionRecord } from '../records/record.ts';
-import { endedReply, lastWrittenAt } from './messages.ts';
+import { withTurnFields, type PlanSessionRecord } from '../records/record.ts';
+import { endedReply, lastWrittenAt, toolCalls } from './messages.ts';
 import type { PlanTransportOptions } from './options.ts';
 
 type Change = (record: PlanSessionRecord) => PlanSessionRecord;
-type Options = Pick<PlanTransportOptions, 'store' | 'onUsageError'>;
+type Options = Pick<PlanTransportOptions, 'store' | 'snapshots' | 'onUsageError'>;
 
 /** The store's only writer. A chat's writes run one at a time, each on the record that the one before left. */
 export class ChatRecords {
@@ -40,7 +40,21 @@ export class ChatRecords {
           : message,
       ),
     });
-    return (await this.update(record.sessionId, change).catch(() => null)) ?? change(record);
+    const settled = (await this.update(record.sessionId, change).catch(() => null)) ?? change(record);
+    // Whoever reads the chat need not wait for Git.
+    void this.#recoverStep(settled).catch(this.#options.onUsageError);
+    return settled;
+  }
+
+  /** Makes up for the end of a turn that was cut off with the runtime: what the agent did to the folder. */
+  async #recoverStep({ sessionId, turns, messages }: PlanSessionRecord): Promise<void> {
+    const turn = turns.at(-1);
+    if (!turn?.snapshot || turn.endSnapshot) return;
+    const calls = toolCalls(messages.slice(messages.findIndex(({ id }) => id === turn.messageId)));
+    const step = calls.length > 0 && (await this.#options.snapshots.step(sessionId, turn.snapshot, calls));
+    if (!step) return;
+    const fields = { snapshot: step.before, endSnapshot: step.after };
+    await this.update(sessionId, (record) => withTurnFields(record, turn.messageId, fields));
   }
 
   create(record: PlanSessionRecord): Promise<void> {

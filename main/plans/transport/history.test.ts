@@ -106,6 +106,27 @@ test('rewinds undo the turns that used tools, and a restore undoes the rewinds',
   expect(await plan.transport.revertedMessageId(CHAT)).toBeNull();
 });
 
+test('a rewind also undoes a turn that was cut off with the runtime', async () => {
+  const undone: string[][] = [];
+  const snapshots: PlanTransportOptions['snapshots'] = {
+    track: async () => 'now',
+    step: async (_, before, calls) => ({ before, after: calls.map(({ tool }) => tool).join() }),
+    async restore(_, { steps }) {
+      undone.push(steps.map(({ before, after }) => `${before}-${after}`));
+      return 'restored';
+    },
+  };
+  const plan = new ScriptedPlan('claude-code', { snapshots });
+  const { sink } = await plan.send('one');
+  sink.tool({ callId: 'call', tool: 'write', status: 'completed', input: {}, output: '' });
+  await setImmediate();
+  plan.restart();
+  await plan.messages();
+  await setImmediate();
+  await plan.transport.revert(CHAT, 'one');
+  expect(undone).toEqual([['now-write']]);
+});
+
 test('refuses a rewind that the agent cannot follow, a fork from nowhere, and the other plan', async () => {
   const plan = new ScriptedPlan();
   await plan.send('one');

@@ -107,6 +107,12 @@ export function closeOpenTools(reply: StoredMessage, status: PlanTurnStatus, now
   return { ...reply, parts };
 }
 
+export function toolCalls(messages: readonly StoredMessage[]): RawToolPart['raw'][] {
+  return messages.flatMap(({ parts }) =>
+    parts.flatMap((part) => (part.type === 'raw-tool' ? [part.raw] : [])),
+  );
+}
+
 /** Replaces the part that has the same id, or appends it. */
 export function withPart(message: StoredMessage, part: StoredPart): StoredMessage {
   const index = message.parts.findIndex((other) => partId(other) === partId(part));

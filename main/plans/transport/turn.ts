@@ -1,5 +1,6 @@
 import type { TransportPrompt } from '../../harness/engine-transport.ts';
 import { systemScheduler } from '../../support/deadline.ts';
+import { filesNamedIn } from '../../support/snapshots/found-files.ts';
 import { anySignal } from '../../support/wait.ts';
 import {
   withMessages,
@@ -9,6 +10,7 @@ import {
   type StoredMessage,
 } from '../records/record.ts';
 import { planAttachmentContent } from '../runners/attachments.ts';
+import { scalar } from '../runners/fields.ts';
 import {
   EMPTY_USAGE,
   type PlanTodo,
@@ -20,7 +22,7 @@ import { PLAN_STALL_TIMEOUT_MS, watchPlanStall, type PlanStallWatch } from '../r
 import type { RunningTurn } from './chat-work.ts';
 import type { PlanContext } from './context.ts';
 import { failureCodeOf, replyError } from './failures.ts';
-import { closeOpenTools, endedReply, openReply, promptMessage, timeAfter } from './messages.ts';
+import { closeOpenTools, endedReply, openReply, promptMessage, timeAfter, toolCalls } from './messages.ts';
 import type { PreparedTurn } from './options.ts';
 import { TurnReplies } from './replies.ts';
 import { SubagentChat } from './subagent-chat.ts';
@@ -244,11 +246,21 @@ export class PlanTurn implements RunningTurn {
       question: (request, signal) =>
         context.questions.ask(replies.current, request, anySignal(signal, ended)),
       authorize: async (request, signal) => {
-        if (!this.#prepared || ended.aborted) return { allowed: false };
-        return this.#prepared.authorize(
+        const prepared = this.#prepared;
+        if (!prepared || ended.aborted) return { allowed: false };
+        const decision = await prepared.authorize(
           { ...request, messageId: replies.current.id },
           anySignal(signal, ended),
         );
+        if (decision.allowed) {
+          const { callId, tool, input } = request;
+          const found = await filesNamedIn(
+            scalar(input['filePath'] ?? input['command']),
+            prepared.workingDirectory,
+          );
+          replies.toolResult({ callId, tool, title: '', metadata: { startedAt: Date.now(), found } });
+        }
+        return decision;
       },
     };
   }
@@ -311,12 +323,7 @@ export class PlanTurn implements RunningTurn {
 
   /** Tells what the agent did to the folder from what others do to it. */
   async #step(before: string | null) {
-    const calls = [
-      ...this.#replies.all.flatMap(({ parts }) =>
-        parts.flatMap((part) => (part.type === 'raw-tool' ? [part.raw] : [])),
-      ),
-      ...this.#subagents.flatMap(({ tools }) => tools),
-    ];
+    const calls = [...toolCalls(this.#replies.all), ...this.#subagents.flatMap(({ tools }) => tools)];
     if (before === null || calls.length === 0) return null;
     const step = await this.#context.step(this.#record.sessionId, before, calls);
     return step && { snapshot: step.before, endSnapshot: step.after };

@@ -1,5 +1,6 @@
-import { lstat } from 'node:fs/promises';
-import type { EngineToolPart } from '../../contracts/engine/parts.ts';
+import { lstat, readFile, stat } from 'node:fs/promises';
+import path from 'node:path';
+import type { EngineToolPart, FoundFiles } from '../../contracts/engine/parts.ts';
 import {
   ABSENT,
   differences,
@@ -10,30 +11,42 @@ import {
 } from './restore-files.ts';
 
 /** Disks round their times, and an outside agent reports a call a little late. */
-const TIME_TOLERANCE_MS = 1000;
+const TIME_TOLERANCE_MS = 250;
+/** A longer command leaves the member time to save a file that it only reads. */
+const MAX_BRIEF_MS = 3_000;
+const MAX_SCRIPT_BYTES = 256 * 1024;
 
-const NAME_CHARACTER = /[\p{L}\p{N}_.-]/u;
+const READING_TOOLS: ReadonlySet<string> = new Set(['read', 'read_media', 'glob', 'grep']);
+const WRITING_TOOLS: ReadonlySet<string> = new Set(['write', 'edit', 'apply_patch']);
+
+const WORD = /[\p{L}\p{N}_.-]+/gu;
 
 /**
- * The part of a step that the tool calls have made. What others did to the files meanwhile counts as done before it.
- * A new file is only the agent's when a call names it: while a command runs for minutes, the member makes some, too.
+ * The part of a step that is sure to come from the tool calls; all else counts as done before it. No system tells which
+ * program has written a file, and an agent's file that stays is less of a loss than a member's line that goes.
+ * `since` is when the first snapshot was taken.
  */
 export async function ownStep(
   repository: SnapshotRepository,
   { before, after }: SnapshotStep,
   calls: readonly EngineToolPart[],
+  since: number,
 ): Promise<SnapshotStep> {
   const changes = [...(await differences(repository, before, after))];
+  const callsNaming = callsByName(calls.map((call) => [call, argumentsOf(call)]));
+  const callsRunning = callsByName(
+    await Promise.all(calls.map(async (call) => [call, await scriptsOf(call)] as const)),
+  );
   const isOwn = await Promise.all(
     changes.map(async ([name, [earlier, later]]) => {
       const file = placeOf(repository.workTree, name);
-      // Nothing tells when a missing file went.
-      const changedAt = later.mode === ABSENT ? null : (await lstat(file)).ctimeMs;
-      const mayBeUnnamed = earlier.mode !== ABSENT;
-      return calls.some(
-        (call) =>
-          wasRunning(call, changedAt) && ((mayBeUnnamed && call.tool === 'bash') || names(call, file)),
-      );
+      const fileName = path.basename(file.toString());
+      const naming = callsNaming(fileName);
+      // Nothing tells when a missing file went, but nobody loses anything when it comes back.
+      if (later.mode === ABSENT) return naming.length > 0 || calls.some(({ tool }) => tool === 'bash');
+      const isNew = earlier.mode === ABSENT;
+      if (!isNew || naming.length > 0) return isMadeBy(naming, file, { since, isNew });
+      return isMadeBy(callsRunning(fileName), file, { since, isNew: false });
     }),
   );
   if (!isOwn.includes(false)) return { before, after };
@@ -51,20 +64,59 @@ export async function ownStep(
   return { before: others, after };
 }
 
-function wasRunning({ state }: EngineToolPart, time: number | null): boolean {
-  if (state.status === 'pending') return false;
-  if (time === null) return true;
-  const start = Number(state.metadata?.['startedAt'] ?? state.time.start);
-  const end = 'end' in state.time ? state.time.end : Infinity;
-  return time >= start - TIME_TOLERANCE_MS && time <= end + TIME_TOLERANCE_MS;
+/** True when every change to the file that is known of may come from one of the calls. */
+async function isMadeBy(
+  calls: readonly EngineToolPart[],
+  place: Buffer,
+  { since, isNew }: { readonly since: number; readonly isNew: boolean },
+): Promise<boolean> {
+  const facts = calls.length > 0 && (await lstat(place).catch(() => null));
+  if (!facts) return false;
+  const foundAt = (call: EngineToolPart) => foundBy(call)[place.toString()];
+  const earlier = calls.flatMap((call) => foundAt(call) ?? []).filter((time) => time > since);
+  return [facts.ctimeMs, ...earlier].every((time) =>
+    calls.some((call) => mayHaveChanged(call, time, isNew && foundAt(call) === undefined)),
+  );
 }
 
-function names({ state: { input } }: EngineToolPart, file: Buffer): boolean {
-  const name = file.toString().split(/[\\/]/).at(-1)!;
-  const text = JSON.stringify(input).replaceAll(/\\[\\nrt]/g, ' ');
-  for (let at = text.indexOf(name); at >= 0; at = text.indexOf(name, at + 1)) {
-    const around = [text.charAt(at - 1), text.charAt(at + name.length)];
-    if (!around.some((character) => NAME_CHARACTER.test(character))) return true;
-  }
-  return false;
+function mayHaveChanged({ tool, state }: EngineToolPart, time: number, isNew: boolean): boolean {
+  if (state.status === 'pending' || READING_TOOLS.has(tool)) return false;
+  // What fails without any output has been refused.
+  if (state.status === 'error' && state.metadata?.['output'] === undefined) return false;
+  const start = Number(state.metadata?.['startedAt'] ?? state.time.start);
+  const end = 'end' in state.time ? state.time.end : Infinity;
+  const wasRunning = time >= start - TIME_TOLERANCE_MS && time <= end + TIME_TOLERANCE_MS;
+  return wasRunning && (isNew || WRITING_TOOLS.has(tool) || end - start <= MAX_BRIEF_MS);
+}
+
+function foundBy({ state }: EngineToolPart): FoundFiles {
+  return (state.status !== 'pending' && (state.metadata?.['found'] as FoundFiles | undefined)) || {};
+}
+
+function argumentsOf({ state: { input } }: EngineToolPart): string {
+  return JSON.stringify(input['filePath'] ?? input).replaceAll(/\\[\\nrt]/g, ' ');
+}
+
+/** The texts that a command names, one of which may be the script that it runs. */
+async function scriptsOf(call: EngineToolPart): Promise<string> {
+  if (call.tool !== 'bash') return '';
+  const texts = Object.keys(foundBy(call)).map(async (file) =>
+    (await stat(file)).size > MAX_SCRIPT_BYTES ? '' : readFile(file, 'utf8'),
+  );
+  return (await Promise.allSettled(texts))
+    .map((text) => (text.status === 'fulfilled' ? text.value : ''))
+    .join('\n');
+}
+
+/** Returns a function that finds the calls in whose text a file's name stands. */
+function callsByName(texts: readonly (readonly [EngineToolPart, string])[]) {
+  const words = texts.flatMap(([call, text]) =>
+    Array.from(new Set(text.match(WORD)), (word) => ({ word, call })),
+  );
+  const byWord = Map.groupBy(words, ({ word }) => word);
+  return (fileName: string): readonly EngineToolPart[] => {
+    if (fileName.replaceAll(WORD, '') === '') return (byWord.get(fileName) ?? []).map(({ call }) => call);
+    // More than one word, such as "my notes.txt".
+    return texts.filter(([, text]) => text.includes(fileName)).map(([call]) => call);
+  };
 }

@@ -1,5 +1,6 @@
 // Names are held as Latin-1 text here, one character for each byte, so that names which are not UTF-8 survive.
-import { cp, lstat, mkdir, readdir, rename, rmdir } from 'node:fs/promises';
+import { randomUUID } from 'node:crypto';
+import { chmod, cp, lstat, mkdir, readdir, rename, rm, rmdir } from 'node:fs/promises';
 import path from 'node:path';
 import { isInside } from '../contained-path.ts';
 import { ignoreTaken } from '../new-file.ts';
@@ -139,11 +140,7 @@ async function apply(
       if (target.mode !== ABSENT) continue;
       await clearFile(workTree, name, moveToTrash).catch(() => undefined);
     }
-    for (const { name } of writes) {
-      await makeRoom(workTree, name, moveToTrash)
-        .then(() => moveInto(placeOf(staging, name), placeOf(workTree, name)))
-        .catch(() => undefined);
-    }
+    for (const { name } of writes) await putBack(repository, name, moveToTrash).catch(() => undefined);
   } finally {
     await removeTree(staging);
   }
@@ -153,22 +150,48 @@ export function placeOf(folder: string, name: string): Buffer {
   return Buffer.concat([Buffer.from(folder + path.sep), Buffer.from(name, 'latin1')]);
 }
 
-async function makeRoom(workTree: string, name: string, moveToTrash: MoveToTrash): Promise<void> {
-  for (const folder of foldersOf(name)) {
-    await mkdir(placeOf(workTree, folder)).catch(ignoreTaken);
-  }
+/** The file waits beside its place, so that a full disk is noticed before what stands there has gone. */
+async function putBack(
+  { workTree, staging }: SnapshotRepository,
+  name: string,
+  moveToTrash: MoveToTrash,
+): Promise<void> {
+  for (const folder of foldersOf(name)) await mkdir(placeOf(workTree, folder)).catch(ignoreTaken);
+  await requireFolders(workTree, name);
   const place = placeOf(workTree, name);
-  // A folder only gives way when it holds no file.
-  if ((await lstat(place).catch(() => null))?.isDirectory()) return removeEmptyTree(place);
-  await clearFile(workTree, name, moveToTrash);
+  const waiting = placeOf(workTree, path.posix.join(path.posix.dirname(name), `.${randomUUID()}`));
+  try {
+    await moveInto(placeOf(staging, name), waiting);
+    const earlier = await lstat(place).catch(() => null);
+    if (earlier?.isFile()) await keepAccess(waiting, earlier.mode);
+    // A folder only gives way when it holds no file.
+    if (earlier?.isDirectory()) await removeEmptyTree(place);
+    else await clearFile(workTree, name, moveToTrash);
+    await rename(waiting, place);
+  } catch (error) {
+    await rm(waiting, { force: true });
+    throw error;
+  }
+}
+
+/** A snapshot knows who may run a file, but not who may read it. */
+async function keepAccess(file: Buffer, earlierMode: number): Promise<void> {
+  const facts = await lstat(file);
+  const access = earlierMode & 0o666;
+  // A link's own mode means nothing, and the change would reach its target.
+  if (facts.isFile()) await chmod(file, facts.mode & 0o100 ? access | ((access & 0o444) >> 2) : access);
+}
+
+/** A link could lead out of the work tree. */
+async function requireFolders(workTree: string, name: string): Promise<void> {
+  for (const folder of foldersOf(name)) {
+    if (!(await lstat(placeOf(workTree, folder))).isDirectory()) throw new Error('Something else is there.');
+  }
 }
 
 /** Rejects when something has to stay there. */
 async function clearFile(workTree: string, name: string, moveToTrash: MoveToTrash): Promise<void> {
-  for (const folder of foldersOf(name)) {
-    // A link could lead out of the work tree.
-    if (!(await lstat(placeOf(workTree, folder))).isDirectory()) throw new Error('Something else is there.');
-  }
+  await requireFolders(workTree, name);
   const place = placeOf(workTree, name);
   const facts = await lstat(place).catch(() => null);
   if (facts === null) return;

@@ -10,9 +10,11 @@ import {
 } from 'node:fs';
 import path from 'node:path';
 import process from 'node:process';
+import { setTimeout } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { testFolder } from '../testing/folder.ts';
 import { moveToTrash } from '../trash.ts';
+import { filesNamedIn } from './found-files.ts';
 import { execGit, GitError, gitEnvironment, type GitRunner } from './git.ts';
 import { WorkTreeSnapshots } from './snapshots.ts';
 
@@ -141,36 +143,72 @@ test('undoes what the steps did, and keeps what somebody else made or changed me
   expect(filesIn(folder)).toMatchObject({ agent: '- later\n', both: '- 2\n' });
 });
 
-test.for([
+interface OwnCall {
+  readonly tool: string;
+  readonly input: Record<string, string>;
+  readonly status?: 'completed' | 'error';
+  /** In milliseconds: how long the call took, and how long before the change it had ended. */
+  readonly lasted?: number;
+  readonly ended?: number;
+  /** What the member did before it. */
+  readonly earlier?: string;
+}
+
+const UNTOUCHED = { old: '- 1\n', gone: undefined, made: '- 1\n', other: '- 1\n' };
+
+test.for<[string, OwnCall, object]>([
   [
-    'a command also changes files that it does not name, but a new one may be the member’s',
-    ['bash', { command: "printf 1 > 'made.txt'\nnode build.js" }, 0],
-    { old: '- 0\n', gone: '- 0\n', 'made.txt': undefined, theirs: '- 1\n' },
+    'a command changes the files that it names; all others may be the member’s',
+    { tool: 'bash', input: { command: "sed -i s/0/1/ old; printf 1 > 'made'\nnode build.js" } },
+    { old: '- 0\n', gone: '- 0\n', made: undefined },
   ],
   [
-    'a file tool changes the file that it names',
-    ['write', { filePath: '/work/made.txt' }, 0],
-    { old: '- 1\n', gone: undefined, 'made.txt': undefined, theirs: '- 1\n' },
+    'a long one leaves time to change a file that it only reads',
+    { tool: 'bash', input: { command: 'node --test old > made' }, lasted: 6_000 },
+    { gone: '- 0\n', made: undefined },
   ],
+  [
+    'a short one makes what its script names',
+    { tool: 'bash', input: { command: 'sh run.sh' }, earlier: 'echo "echo 1 | tee old other" > run.sh' },
+    { gone: '- 0\n', other: undefined },
+  ],
+  [
+    'the member had changed the file before',
+    { tool: 'bash', input: { command: 'echo 1 > old' }, earlier: 'echo mine > old' },
+    { gone: '- 0\n' },
+  ],
+  [
+    'a file tool changes its own file, however long the agent writes the text',
+    { tool: 'write', input: { filePath: '/work/old', content: 'See made.' }, lasted: 60_000 },
+    { old: '- 0\n' },
+  ],
+  ['a refused call', { tool: 'write', input: { filePath: '/work/old' }, status: 'error' }, {}],
+  ['a reading call', { tool: 'read', input: { filePath: '/work/old' } }, {}],
   [
     'nobody knows when a file went',
-    ['bash', { command: 'touch made.txt' }, 60_000],
-    { old: '- 1\n', gone: '- 0\n', 'made.txt': '- 1\n', theirs: '- 1\n' },
+    { tool: 'bash', input: { command: 'touch made' }, ended: 60_000 },
+    { gone: '- 0\n' },
   ],
-] as const)('a step holds only what the calls did: %s', async ([, [tool, input, age], expected]) => {
+])('a step holds only what the calls are sure to have done: %s', async ([, call, undone]) => {
+  const { tool, input, status = 'completed', lasted = 0, ended = 0, earlier } = call;
   const { folder, sh, snapshots, track } = setUp();
   sh('git init -q; echo 0 | tee old gone');
   const before = await track();
-  const start = Date.now() - age;
-  sh('rm gone; echo 1 | tee old made.txt theirs');
-  const time = { start, end: Date.now() - age };
-  const state = { status: 'completed', input, title: '', output: '', metadata: {}, time } as const;
+  if (earlier) {
+    sh(earlier);
+    await setTimeout(500);
+  }
+  const metadata = { found: await filesNamedIn(input['command'] ?? '', folder) };
+  sh('rm gone; echo 1 | tee old made other');
+  const end = Date.now() - ended;
+  const time = { start: end - lasted, end };
+  const state = { status, input, title: '', output: '', error: '', metadata, time } as const;
   const ids = { id: 'prt', sessionID: 'ses', messageID: 'msg', callID: 'call' };
   const step = (await snapshots.step(folder, before, [{ ...ids, type: 'tool', tool, state }]))!;
   expect(step.after).toBe(await track());
   await snapshots.restore(folder, { current: step.after, steps: [step] });
-  const { old, gone, theirs, 'made.txt': made } = filesIn(folder);
-  expect({ old, gone, theirs, 'made.txt': made }).toEqual(expected);
+  const { old, gone, made, other } = filesIn(folder);
+  expect({ old, gone, made, other }).toEqual({ ...UNTOUCHED, ...undone });
 });
 
 test('without a Trash every file stays', async () => {
@@ -182,6 +220,23 @@ test('without a Trash every file stays', async () => {
   const current = await track();
   await snapshots.restore(folder, { current, steps: [{ before, after: current }] });
   expect(filesIn(folder)).toMatchObject({ changed: '- 1\n', new: '- 1\n', deleted: '- 0\n' });
+});
+
+test('a file stays when its earlier text cannot be written, and a private one stays private', async () => {
+  const { folder, sh, snapshots, track, trashed } = setUp((git) => async (words, options) => {
+    const output = await git(words, options);
+    const staging = words.find((word) => word.startsWith('--prefix='))?.slice('--prefix='.length);
+    if (staging) rmSync(path.join(staging, 'lost'));
+    return output;
+  });
+  sh('git init -q; echo 0 | tee lost key; chmod 600 key');
+  const before = await track();
+  sh('echo 1 | tee lost key');
+  const current = await track();
+  await snapshots.restore(folder, { current, steps: [{ before, after: current }] });
+  expect(filesIn(folder)).toMatchObject({ lost: '- 1\n', key: '- 0\n' });
+  expect(trashed()).toEqual(['key']);
+  expect(lstatSync(path.join(folder, 'key')).mode & 0o777).toBe(0o600);
 });
 
 test("leaves inner repositories alone, with or without a commit, and runs none of the member's hooks", async () => {
@@ -231,6 +286,9 @@ test("a subfolder stands for its work tree; there is no snapshot outside one, or
   expect(existsSync(root)).toBe(false);
   sh(`rm -rf ${base}/.git; git init -q; mkdir sub; echo a > a`);
   expect(await track(path.join(folder, 'sub'))).toMatch(/^[\da-f]{40}$/);
+  expect(await track(path.join(folder, 'sub'))).toBe(await track());
+  // It went with a branch, perhaps.
+  sh('rmdir sub');
   expect(await track(path.join(folder, 'sub'))).toBe(await track());
 });
 

@@ -1,7 +1,8 @@
 import { existsSync } from 'node:fs';
-import { copyFile, lstat, readFile, realpath, rm } from 'node:fs/promises';
+import { copyFile, lstat, readFile, realpath, rm, stat } from 'node:fs/promises';
 import path from 'node:path';
 import type { EngineToolPart } from '../../contracts/engine/parts.ts';
+import { RecentMap } from '../../contracts/values/recent-map.ts';
 import { isWithin } from '../contained-path.ts';
 import { sha256 } from '../digest.ts';
 import { ignoreMissing } from '../missing-file.ts';
@@ -33,6 +34,7 @@ const SNAPSHOT_CONFIG = [
 const RAW_BYTES = '* -text -filter -ident -working-tree-encoding\n';
 /** As the index holds it. A false find does no harm, and most work trees are spared a process. */
 const INNER_REPOSITORY_MODE = Buffer.from([0, 0, 0xe0, 0]);
+const MAX_REMEMBERED_TIMES = 1_000;
 const LOCK_FILES = ['index.lock', 'config.lock', 'HEAD.lock'];
 
 /** Most folders are in none, and their prompts should not wait for a process to say so. */
@@ -41,6 +43,14 @@ async function mayBeInWorkTree(folder: string): Promise<boolean> {
     if (await lstat(path.join(place, '.git')).catch(() => null)) return true;
     if (place === path.dirname(place)) return false;
   }
+}
+
+/** A chat's folder can go with a branch or a command, and going back has to bring it again. */
+async function nearestFolder(folder: string): Promise<string> {
+  const facts = await stat(folder).catch(() => null);
+  return facts?.isDirectory() || folder === path.dirname(folder)
+    ? folder
+    : nearestFolder(path.dirname(folder));
 }
 
 async function takeSnapshot({ index, run }: SnapshotRepository): Promise<string | null> {
@@ -72,6 +82,8 @@ export class WorkTreeSnapshots {
   readonly #excludeFiles = new Map<string, string>();
   /** Left out until the next start, or every prompt would wait for the timeout again. */
   readonly #tooSlow = new Set<string>();
+  /** When a snapshot last held the work tree as it was, by index and id. */
+  readonly #takenAt = new RecentMap<number>(MAX_REMEMBERED_TIMES);
 
   constructor(root: string, git: GitRunner, moveToTrash: MoveToTrash) {
     this.#root = root;
@@ -81,14 +93,15 @@ export class WorkTreeSnapshots {
 
   /** Returns the id of a tree that holds the whole work tree around the folder; null outside one. */
   track(folder: string): Promise<string | null> {
-    return this.#sequence(folder, takeSnapshot);
+    return this.#sequence(folder, (repository) => this.#take(repository));
   }
 
   /** What the tool calls have done since the snapshot `before`. */
   step(folder: string, before: string, calls: readonly EngineToolPart[]): Promise<SnapshotStep | null> {
     return this.#sequence(folder, async (repository) => {
-      const after = await takeSnapshot(repository);
-      return after === null ? null : ownStep(repository, { before, after }, calls);
+      const since = this.#takenAt.get(repository.index + before) ?? Infinity;
+      const after = await this.#take(repository);
+      return after === null ? null : ownStep(repository, { before, after }, calls, since);
     });
   }
 
@@ -96,8 +109,15 @@ export class WorkTreeSnapshots {
   restore(folder: string, range: RestoreRange): Promise<string | null> {
     return this.#sequence(folder, async (repository) => {
       await restoreFiles(repository, range, this.#moveToTrash);
-      return takeSnapshot(repository);
+      return this.#take(repository);
     });
+  }
+
+  async #take(repository: SnapshotRepository): Promise<string | null> {
+    const now = Date.now();
+    const snapshot = await takeSnapshot(repository);
+    if (snapshot !== null) this.#takenAt.touch(repository.index + snapshot, now);
+    return snapshot;
   }
 
   async #sequence<Value>(
@@ -106,7 +126,7 @@ export class WorkTreeSnapshots {
   ): Promise<Value | null> {
     if (!this.#gitFolders.has(folder) && !(await mayBeInWorkTree(folder))) return null;
     this.#gitFolders.add(folder);
-    const workTree = await this.#askForPath(folder, ['--show-toplevel']);
+    const workTree = await this.#askForPath(await nearestFolder(folder), ['--show-toplevel']);
     // A work tree around the app's own data, such as a home folder, would have the app's databases rewound.
     if (workTree === null || isWithin(workTree, this.#root)) return null;
     return this.#queue.run(workTree, async () => {
