@@ -21,7 +21,8 @@ import { classes } from '../parts/classes.ts';
 import { Divider } from '../parts/divider.tsx';
 import { Hint } from '../parts/hint.tsx';
 import { Attention, PersonMark, ProductMark } from '../parts/marks.tsx';
-import { Menu, MenuItem, MenuLine, MenuSection } from '../parts/menu.tsx';
+import { matching } from '../parts/matching.tsx';
+import { MAX_UNSEARCHED, Menu, MenuItem, MenuLine, MenuSection, SearchMenu } from '../parts/menu.tsx';
 import { ProjectIcon } from '../parts/project-icon.tsx';
 import { Notifications } from '../views/notifications/notifications.tsx';
 import { useAccount } from './account.tsx';
@@ -167,7 +168,7 @@ function NavigationItem({ view, folded, waiting, onChoose }: NavigationItemProps
 
 /** Whose map, people and settings the views below it show. */
 function ProjectSwitcher({ folded }: { readonly folded: boolean }) {
-  const { t } = useTexts();
+  const { t, region } = useTexts();
   const { route, go } = useNavigation();
   const { projects, project, choose } = useCurrentProject();
   if (!project) return null;
@@ -177,29 +178,32 @@ function ProjectSwitcher({ folded }: { readonly folded: boolean }) {
     if (route.projectId !== undefined) go({ view: 'projects', projectId });
     else if (route.workflowId !== undefined) go({ view: route.view });
   };
-  return (
-    <Menu
-      label={t('projects.current')}
-      portal
-      button={
-        <button type="button" className={css.project} title={project.name}>
-          <ProjectIcon project={project} size={folded ? 16 : 14} />
-          <span>{project.name}</span>
-          <ChevronsUpDown size={14} strokeWidth={1.75} aria-hidden="true" />
-        </button>
-      }
-    >
-      {projects.map((one) => (
-        <MenuItem
-          key={one.id}
-          mark={<ProjectIcon project={one} />}
-          chosen={one.id === project.id}
-          onSelect={() => change(one.id)}
-        >
-          {one.name}
-        </MenuItem>
-      ))}
-    </Menu>
+  const menu = {
+    label: t('projects.current'),
+    portal: true,
+    button: (
+      <button type="button" className={css.project} title={project.name}>
+        <ProjectIcon project={project} size={folded ? 16 : 14} />
+        <span>{project.name}</span>
+        <ChevronsUpDown size={14} strokeWidth={1.75} aria-hidden="true" />
+      </button>
+    ),
+  };
+  const items = (typed: string) =>
+    matching(projects, ({ name }) => name, typed, region).map((one) => (
+      <MenuItem
+        key={one.id}
+        mark={<ProjectIcon project={one} />}
+        chosen={one.id === project.id}
+        onSelect={() => change(one.id)}
+      >
+        {one.name}
+      </MenuItem>
+    ));
+  return projects.length > MAX_UNSEARCHED ? (
+    <SearchMenu {...menu}>{items}</SearchMenu>
+  ) : (
+    <Menu {...menu}>{items('')}</Menu>
   );
 }
 

@@ -4,6 +4,22 @@ import menu from './menu.module.css';
 
 /** More would only be scrolled past; a few letters find anything. */
 const SHOWN_MATCHES = 50;
+/** Each row has controls of its own: thousands of them would halt the page for seconds, and a screen reader for longer. */
+export const MAX_ROWS = 200;
+
+/** Without typed letters the list as it is, else those who have them in their name, ordered by it. */
+export function matching<Item>(
+  items: readonly Item[],
+  nameOf: (item: Item) => string,
+  typed: string,
+  region: string,
+): readonly Item[] {
+  const search = typed.trim().toLocaleLowerCase(region);
+  if (search === '') return items;
+  return items
+    .filter((item) => nameOf(item).toLocaleLowerCase(region).includes(search))
+    .toSorted((left, right) => nameOf(left).localeCompare(nameOf(right), region, { numeric: true }));
+}
 
 interface MatchingProps<Item> {
   readonly typed: string;
@@ -14,11 +30,10 @@ interface MatchingProps<Item> {
   readonly children: (shown: readonly Item[]) => ReactNode;
 }
 
-/** What has the typed letters in its name, out of a list that is all there. */
+/** The first matches out of a list that is all there. */
 export function Matching<Item>({ typed, items, nameOf, more, children }: MatchingProps<Item>) {
   const { t, region } = useTexts();
-  const search = typed.trim().toLocaleLowerCase(region);
-  const found = items.filter((item) => nameOf(item).toLocaleLowerCase(region).includes(search));
+  const found = matching(items, nameOf, typed, region);
   return (
     <>
       {children(found.slice(0, SHOWN_MATCHES))}

@@ -1,10 +1,13 @@
 import { useRef, useState } from 'react';
+import type { PersonView } from '../../main/contracts/product-api/people/people.ts';
 import { useDelayed } from '../data/delayed.ts';
-import { usePeopleSearch } from '../data/people.ts';
+import { useNamesakes, usePeopleSearch } from '../data/people.ts';
 import { useTexts } from '../i18n/context.tsx';
 import { SearchField } from './field.tsx';
 import { PersonMark, type PersonMarkProps } from './marks.tsx';
 import css from './people-search.module.css';
+
+const NOBODY: readonly PersonView[] = [];
 
 interface PeopleSearchProps {
   readonly label: string;
@@ -25,6 +28,7 @@ export function PeopleSearch({ label, known, onChoose }: PeopleSearchProps) {
     cursor: null,
   });
   const found = (people ?? []).filter(({ id }) => !known.has(id));
+  const addresses = useNamesakes(people ?? NOBODY);
   const field = useRef<HTMLInputElement>(null);
   const choose = (person: PersonMarkProps['person']) => {
     // The person's button goes away once they are known.
@@ -46,7 +50,10 @@ export function PeopleSearch({ label, known, onChoose }: PeopleSearchProps) {
           <li key={person.id}>
             <button type="button" className={css.person} onClick={() => choose(person)}>
               <PersonMark person={person} size={24} />
-              <span>{person.name}</span>
+              <span>
+                {person.name}
+                {addresses.has(person.id) && <small>{addresses.get(person.id)}</small>}
+              </span>
             </button>
           </li>
         ))}

@@ -1,16 +1,12 @@
-import { Combobox, ComboboxItem, ComboboxList, ComboboxProvider } from '@ariakit/react/combobox';
-import { Select, SelectItem, SelectPopover, SelectProvider } from '@ariakit/react/select';
-import { ChevronDown } from 'lucide-react';
-import { useState } from 'react';
+import { useMemo, useState } from 'react';
 import type { PeopleContext, PersonView } from '../../main/contracts/product-api/people/people.ts';
 import { useReading } from '../data/context.tsx';
 import { useDelayed } from '../data/delayed.ts';
-import { usePeopleSearch } from '../data/people.ts';
+import { useNamesakes, usePeopleSearch } from '../data/people.ts';
 import { useTexts } from '../i18n/context.tsx';
-import { classes } from './classes.ts';
-import { Matching } from './matching.tsx';
+import { Matching, matching } from './matching.tsx';
 import menu from './menu.module.css';
-import { IN_PORTAL } from './menu.tsx';
+import { SearchSelect, SearchSelectItem } from './menu.tsx';
 import { PersonMark } from './marks.tsx';
 import css from './person-picker.module.css';
 
@@ -24,10 +20,10 @@ interface PersonPickerProps {
   readonly none?: string;
   readonly off?: boolean;
   readonly onChoose: (personId: string | null) => void;
-  /** "property" shows its field only on hover and focus. */
-  readonly look?: 'property';
+  /** As those of a `Select`; without one it is as wide as the form. */
+  readonly look?: 'outlined' | 'quiet' | 'property';
   /** The only ones to choose from, in place of a search in the organization. */
-  readonly among?: { readonly people: readonly PersonView[]; readonly onOpen: () => void };
+  readonly among?: { readonly people: readonly PersonView[]; readonly onOpen?: () => void };
 }
 
 const ANYBODY: PeopleContext = { purpose: 'member_assignment', contextId: null };
@@ -37,68 +33,41 @@ export function PersonPicker(props: PersonPickerProps) {
   const { label, personId, context = ANYBODY, none, off, onChoose, look, among } = props;
   const { t } = useTexts();
   const chosen = among?.people.find(({ id }) => id === personId);
-  const [typed, setTyped] = useState('');
   return (
-    <ComboboxProvider resetValueOnHide value={typed} setValue={setTyped}>
-      <SelectProvider
-        value={personId ?? NOBODY}
-        setOpen={(open) => {
-          if (open) among?.onOpen();
-        }}
-        setValue={(id) => {
-          if (id !== (personId ?? NOBODY)) onChoose(id === NOBODY ? null : id);
-        }}
-      >
-        <Select
-          aria-label={label}
-          disabled={off === true}
-          className={classes(menu.select, look ? menu[look] : css.button)}
-        >
-          {personId === null ? (
-            <span>{none ?? t('common.nobody')}</span>
-          ) : chosen ? (
-            <Person person={chosen} />
-          ) : (
-            <MemberName personId={personId} context={context} />
+    <SearchSelect
+      label={label}
+      value={personId ?? NOBODY}
+      off={off === true}
+      className={look ? menu[look] : css.button}
+      button={
+        personId === null ? (
+          <span>{none ?? t('common.nobody')}</span>
+        ) : chosen ? (
+          <Person person={chosen} />
+        ) : (
+          <MemberName personId={personId} context={context} />
+        )
+      }
+      onOpen={among?.onOpen}
+      onChange={(id) => {
+        if (id !== (personId ?? NOBODY)) onChoose(id === NOBODY ? null : id);
+      }}
+    >
+      {(typed) => (
+        <>
+          {none !== undefined && typed === '' && (
+            <SearchSelectItem value={NOBODY}>
+              <span>{none}</span>
+            </SearchSelectItem>
           )}
-          <ChevronDown size={14} strokeWidth={1.75} aria-hidden="true" />
-        </Select>
-        <SelectPopover
-          {...IN_PORTAL}
-          gutter={4}
-          sameWidth
-          className={classes(menu.menu, css.people)}
-          unmountOnHide
-        >
-          <Combobox
-            autoSelect
-            aria-label={t('common.search')}
-            placeholder={t('common.search')}
-            maxLength={120}
-            className={menu.search}
-          />
-          <ComboboxList>
-            {none !== undefined && typed === '' && (
-              <SelectItem value={NOBODY} className={menu.item} render={<ComboboxItem />}>
-                <span>{none}</span>
-              </SelectItem>
-            )}
-            {among ? (
-              <Matching
-                typed={typed}
-                items={among.people}
-                nameOf={({ name }) => name}
-                more="people.moreFound"
-              >
-                {(people) => <People people={people} />}
-              </Matching>
-            ) : (
-              <Found typed={typed} context={context} />
-            )}
-          </ComboboxList>
-        </SelectPopover>
-      </SelectProvider>
-    </ComboboxProvider>
+          {among ? (
+            <Among typed={typed} people={among.people} personId={personId} />
+          ) : (
+            <Found typed={typed} context={context} />
+          )}
+        </>
+      )}
+    </SearchSelect>
   );
 }
 
@@ -119,29 +88,65 @@ export function MemberName({ personId, context = ANYBODY }: MemberNameProps) {
   return <Person person={person} />;
 }
 
-function Person({ person }: { readonly person: PersonView }) {
+interface PersonProps {
+  readonly person: PersonView;
+  readonly address?: string | undefined;
+}
+
+function Person({ person, address }: PersonProps) {
   return (
     <span className={css.person}>
       <PersonMark person={person} size={18} />
-      <span>{person.name}</span>
+      <span>
+        {person.name}
+        {address && <small>{address}</small>}
+      </span>
     </span>
   );
 }
 
+interface AmongProps extends Pick<PersonPickerProps, 'personId'> {
+  readonly typed: string;
+  readonly people: readonly PersonView[];
+}
+
+/** By name, after the one who is chosen. */
+function Among({ typed, people, personId }: AmongProps) {
+  const { region } = useTexts();
+  const ordered = useMemo(
+    () =>
+      people.toSorted(
+        (left, right) =>
+          Number(right.id === personId) - Number(left.id === personId) ||
+          left.name.localeCompare(right.name, region),
+      ),
+    [people, personId, region],
+  );
+  return (
+    <Matching typed={typed} items={ordered} nameOf={({ name }) => name} more="people.moreFound">
+      {(shown) => <People people={shown} />}
+    </Matching>
+  );
+}
+
 function Found({ typed, context }: { readonly typed: string; readonly context: PeopleContext }) {
-  const { t } = useTexts();
+  const { t, region } = useTexts();
   const search = useDelayed(typed.trim(), 150);
   const { people, failed } = usePeopleSearch({ ...context, search, cursor: null });
   if (failed) return <p className={menu.none}>{t('people.searchFailed')}</p>;
-  return people && <People people={people} />;
+  if (!people) return null;
+  // Enter takes the first one, so nobody from before these letters may stand there.
+  const isAnswered = search === typed.trim();
+  return <People people={isAnswered ? people : matching(people, ({ name }) => name, typed, region)} />;
 }
 
 function People({ people }: { readonly people: readonly PersonView[] }) {
   const { t } = useTexts();
+  const addresses = useNamesakes(people);
   if (people.length === 0) return <p className={menu.none}>{t('common.nobody')}</p>;
   return people.map((person) => (
-    <SelectItem key={person.id} value={person.id} className={menu.item} render={<ComboboxItem />}>
-      <Person person={person} />
-    </SelectItem>
+    <SearchSelectItem key={person.id} value={person.id}>
+      <Person person={person} address={addresses.get(person.id)} />
+    </SearchSelectItem>
   ));
 }

@@ -1,16 +1,19 @@
 import { Plus, X } from 'lucide-react';
-import { useState } from 'react';
+import { useMemo, useState } from 'react';
 import { PROJECT_ROLES, type ProjectRole } from '../../../main/contracts/product-api/projects/values.ts';
 import type { ProjectMember, ProjectView } from '../../../main/contracts/product-api/projects/views.ts';
 import { useAccount } from '../../app/account.tsx';
 import { useCurrentProject } from '../../app/current-project.ts';
 import { OfflineNotice } from '../../app/offline.tsx';
 import { useIsOffline, useReading } from '../../data/context.tsx';
+import { useNamesakes } from '../../data/people.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { IconButton } from '../../parts/button.tsx';
+import { SearchField } from '../../parts/field.tsx';
 import { ViewFrame } from '../../parts/frame.tsx';
 import { PersonMark } from '../../parts/marks.tsx';
-import { Select } from '../../parts/menu.tsx';
+import { matching, MAX_ROWS } from '../../parts/matching.tsx';
+import { MAX_UNSEARCHED, Select } from '../../parts/menu.tsx';
 import { Empty, Failure, SkeletonRows } from '../../parts/states.tsx';
 import { useToast } from '../../parts/toasts.tsx';
 import { useProjectCommand } from '../projects/commands.ts';
@@ -26,24 +29,36 @@ export default function Collaborators() {
   const { t } = useTexts();
   const { project, loading, reload } = useCurrentProject();
   const [adding, setAdding] = useState(false);
+  const [typed, setTyped] = useState('');
   const isShared = project?.kind === 'shared';
+  const isSearched = isShared && project.members.length > MAX_UNSEARCHED;
   return (
     <ViewFrame
       title={t('people.title')}
       beside={project && <ProjectPlace project={project} />}
       actions={
-        isShared &&
-        project.role === 'manager' && (
-          <CloudButton small onClick={() => setAdding(true)}>
-            <Plus size={14} strokeWidth={2} aria-hidden="true" />
-            {t('people.add')}
-          </CloudButton>
-        )
+        <>
+          {isSearched && (
+            <SearchField
+              label={t('people.search')}
+              className={css.search}
+              maxLength={120}
+              value={typed}
+              onChange={(event) => setTyped(event.currentTarget.value)}
+            />
+          )}
+          {isShared && project.role === 'manager' && (
+            <CloudButton small onClick={() => setAdding(true)}>
+              <Plus size={14} strokeWidth={2} aria-hidden="true" />
+              {t('people.add')}
+            </CloudButton>
+          )}
+        </>
       }
       strip={<OfflineNotice />}
     >
       {isShared ? (
-        <Members key={project.id} project={project} />
+        <Members key={project.id} project={project} typed={isSearched ? typed : ''} />
       ) : project ? (
         <Empty title={t('people.private')} text={t('people.privateText')} />
       ) : loading ? (
@@ -56,9 +71,15 @@ export default function Collaborators() {
   );
 }
 
-function Members({ project }: { readonly project: ProjectView }) {
+interface MembersProps {
+  readonly project: ProjectView;
+  /** Letters of the names to show. */
+  readonly typed: string;
+}
+
+function Members({ project, typed }: MembersProps) {
   const texts = useTexts();
-  const { t } = texts;
+  const { t, region } = texts;
   const { userId } = useAccount();
   const offline = useIsOffline();
   const toast = useToast();
@@ -69,6 +90,13 @@ function Members({ project }: { readonly project: ProjectView }) {
   const links = useReading('projects.workspaceLinks', { projectId });
   const hasFolder = typeof project.workspace?.sharedId === 'string';
   const editable = project.role === 'manager' && !offline;
+  const ordered = useMemo(
+    () => members.toSorted((left, right) => left.name.localeCompare(right.name, region)),
+    [members, region],
+  );
+  const found = matching(ordered, ({ name }) => name, typed, region);
+  const shown = found.slice(0, MAX_ROWS);
+  const addresses = useNamesakes(shown);
 
   const change = async (member: ProjectMember, role: ProjectRole | null) => {
     if (changing !== null || role === member.role) return;
@@ -88,6 +116,7 @@ function Members({ project }: { readonly project: ProjectView }) {
       ? t('people.linked', { day: texts.date(new Date(linkedAt), 'day') })
       : t('people.notLinked');
   };
+  if (shown.length === 0) return <Empty small title={t('tasks.nothingMatches')} />;
   return (
     <>
       <table className={css.members}>
@@ -104,7 +133,7 @@ function Members({ project }: { readonly project: ProjectView }) {
           </tr>
         </thead>
         <tbody>
-          {members.map((member) => (
+          {shown.map((member) => (
             <tr key={member.id} aria-busy={changing === member.id}>
               <td>
                 <span className={css.person}>
@@ -112,6 +141,7 @@ function Members({ project }: { readonly project: ProjectView }) {
                   <span>
                     {member.name}
                     {member.id === userId && <small>{t('people.you')}</small>}
+                    {addresses.has(member.id) && <small>{addresses.get(member.id)}</small>}
                   </span>
                 </span>
               </td>
@@ -148,6 +178,9 @@ function Members({ project }: { readonly project: ProjectView }) {
           ))}
         </tbody>
       </table>
+      {found.length > MAX_ROWS && (
+        <p className={css.more}>{t('people.moreFound', { count: found.length - MAX_ROWS })}</p>
+      )}
       {leaving && <HandOver project={project} leaving={leaving} onClose={() => setLeaving(null)} />}
     </>
   );

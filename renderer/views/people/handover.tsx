@@ -7,7 +7,7 @@ import { useTexts } from '../../i18n/context.tsx';
 import { Button, LinkButton } from '../../parts/button.tsx';
 import { Dialog, DialogActions, DialogText, Refusal, useDialogAction } from '../../parts/dialog.tsx';
 import { FaultLine } from '../../parts/fault-line.tsx';
-import { Select } from '../../parts/menu.tsx';
+import { PersonPicker } from '../../parts/person-picker.tsx';
 import { SkeletonRows } from '../../parts/states.tsx';
 import { projectFaultText, useProjectCommand } from '../projects/commands.ts';
 import css from './dialogs.module.css';
@@ -46,7 +46,6 @@ export function HandOver({ project, leaving: { member, role }, onDone, onClose }
   const isLastManager =
     member.role === 'manager' && !members.some(({ id, role: own }) => id !== member.id && own === 'manager');
   const everything = chosen ?? successors[0]?.id ?? null;
-  const people = successors.map(({ id, name }) => ({ value: id, label: name }));
   const { name } = member;
   const action = isMe
     ? t('people.leave')
@@ -88,7 +87,13 @@ export function HandOver({ project, leaving: { member, role }, onDone, onClose }
         <>
           <div className={css.role}>
             <span>{t('people.everythingTo', { count: counts.open + counts.finished })}</span>
-            <Select label={t('people.successor')} value={everything} options={people} onChange={choose} />
+            <PersonPicker
+              look="outlined"
+              label={t('people.successor')}
+              personId={everything}
+              among={{ people: successors }}
+              onChoose={choose}
+            />
           </div>
           <p className={css.may}>
             {t('people.counts', counts)}{' '}
@@ -102,12 +107,12 @@ export function HandOver({ project, leaving: { member, role }, onDone, onClose }
                   {ids.length > 1 && <small>× {numbers.format(ids.length)}</small>}
                   {kind === 'automation' && <small>{t('people.automation')}</small>}
                 </span>
-                <Select
+                <PersonPicker
                   look="quiet"
                   label={t('people.successorFor', { title })}
-                  value={single[ids[0]] ?? everything}
-                  options={people}
-                  onChange={(value) => setSingle({ ...single, [ids[0]]: value })}
+                  personId={single[ids[0]] ?? everything}
+                  among={{ people: successors }}
+                  onChoose={(id) => setSingle({ ...single, [ids[0]]: id ?? everything })}
                 />
               </li>
             ))}

@@ -6,9 +6,11 @@ import { OfflineNotice } from '../../app/offline.tsx';
 import { usePreferences } from '../../app/preferences.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { classes } from '../../parts/classes.ts';
+import { SearchField } from '../../parts/field.tsx';
 import { ViewFrame } from '../../parts/frame.tsx';
 import { Attention, People } from '../../parts/marks.tsx';
-import { MenuItem } from '../../parts/menu.tsx';
+import { matching } from '../../parts/matching.tsx';
+import { MAX_UNSEARCHED, MenuItem } from '../../parts/menu.tsx';
 import { MoreMenu } from '../../parts/more-menu.tsx';
 import { ProjectIcon } from '../../parts/project-icon.tsx';
 import shared from '../../parts/row.module.css';
@@ -23,11 +25,14 @@ import { moveProject, orderProjects, type Ordering } from './order.ts';
 const UNORDERED: Ordering = { pinnedProjects: [], projectOrder: [] };
 
 export function ProjectList({ onOpen }: { readonly onOpen: (projectId: string) => void }) {
-  const { t } = useTexts();
+  const { t, region } = useTexts();
   const { value, fault, reload } = useProjects();
   const { preferences: ordering = UNORDERED, prefer } = usePreferences();
   const [creating, setCreating] = useState(false);
+  const [typed, setTyped] = useState('');
   const projects = orderProjects(value ?? [], ordering);
+  const isSearched = projects.length > MAX_UNSEARCHED;
+  const shown = matching(projects, ({ name }) => name, isSearched ? typed : '', region);
   const pin = (id: string) => {
     const { pinnedProjects } = ordering;
     const pinned = pinnedProjects.includes(id)
@@ -39,14 +44,25 @@ export function ProjectList({ onOpen }: { readonly onOpen: (projectId: string) =
     <ViewFrame
       title={t('projects.title')}
       actions={
-        <CloudButton small onClick={() => setCreating(true)}>
-          <Plus size={14} strokeWidth={2} aria-hidden="true" />
-          {t('files.create.title')}
-        </CloudButton>
+        <>
+          {isSearched && (
+            <SearchField
+              label={t('common.search')}
+              className={css.search}
+              maxLength={120}
+              value={typed}
+              onChange={(event) => setTyped(event.currentTarget.value)}
+            />
+          )}
+          <CloudButton small onClick={() => setCreating(true)}>
+            <Plus size={14} strokeWidth={2} aria-hidden="true" />
+            {t('files.create.title')}
+          </CloudButton>
+        </>
       }
       strip={<OfflineNotice />}
     >
-      {projects.length > 0 ? (
+      {shown.length > 0 ? (
         <ul
           className={css.list}
           onKeyDown={(event) => {
@@ -54,8 +70,10 @@ export function ProjectList({ onOpen }: { readonly onOpen: (projectId: string) =
             if ((event.target as HTMLElement).matches('[data-row]')) moveWithArrows(event);
           }}
         >
-          {projects.map((project) => {
+          {shown.map((project) => {
             const move = (by: 1 | -1) => {
+              // Among matches, the neighbour in the whole list does not show.
+              if (shown !== projects) return null;
               const order = moveProject(projects, ordering, project.id, by);
               return order && (() => prefer({ key: 'projectOrder', value: order }));
             };
@@ -73,6 +91,8 @@ export function ProjectList({ onOpen }: { readonly onOpen: (projectId: string) =
             );
           })}
         </ul>
+      ) : projects.length > 0 ? (
+        <Empty small title={t('tasks.nothingMatches')} />
       ) : value ? (
         <Empty title={t('projects.empty')} text={t('projects.emptyText')} />
       ) : fault ? (

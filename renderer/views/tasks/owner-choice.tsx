@@ -49,5 +49,5 @@ type MemberPickerProps = Omit<ComponentProps<typeof PersonPicker>, 'among'> & {
 function MemberPicker({ project, ...picker }: MemberPickerProps) {
   // The list of projects names only some of the people in a large one.
   const { value } = useReading('projects.load', { projectId: project.id });
-  return <PersonPicker {...picker} among={{ people: ownersOf(value ?? project), onOpen: () => undefined }} />;
+  return <PersonPicker {...picker} among={{ people: ownersOf(value ?? project) }} />;
 }

@@ -1,14 +1,17 @@
 import { X } from 'lucide-react';
-import { useState } from 'react';
+import { useMemo, useState } from 'react';
 import type { WorkflowMember } from '../../../main/contracts/product-api/workflows/views.ts';
 import { useAccount } from '../../app/account.tsx';
 import { useIsOffline } from '../../data/context.tsx';
+import { useNamesakes } from '../../data/people.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button, IconButton } from '../../parts/button.tsx';
 import { Dialog, DialogActions } from '../../parts/dialog.tsx';
 import { FaultLine } from '../../parts/fault-line.tsx';
+import { SearchField } from '../../parts/field.tsx';
 import { PersonMark } from '../../parts/marks.tsx';
-import { Select } from '../../parts/menu.tsx';
+import { matching, MAX_ROWS } from '../../parts/matching.tsx';
+import { MAX_UNSEARCHED, Select } from '../../parts/menu.tsx';
 import { PeopleSearch } from '../../parts/people-search.tsx';
 import { SkeletonRows } from '../../parts/states.tsx';
 import css from './members.module.css';
@@ -31,12 +34,20 @@ interface MembersDialogProps {
 
 /** Who works together on something, and who else may join. */
 export function MembersDialog({ title, members, mayManage, fault, onChange, onClose }: MembersDialogProps) {
-  const { t } = useTexts();
+  const { t, region } = useTexts();
   const { userId } = useAccount();
   const offline = useIsOffline();
   const [changing, setChanging] = useState<string | null>(null);
   const [refusal, setRefusal] = useState<string | null>(null);
+  const [typed, setTyped] = useState('');
   const editable = mayManage && !offline;
+  const ordered = useMemo(
+    () => (members ?? []).toSorted((left, right) => left.name.localeCompare(right.name, region)),
+    [members, region],
+  );
+  const found = matching(ordered, ({ name }) => name, typed, region);
+  const shown = found.slice(0, MAX_ROWS);
+  const addresses = useNamesakes(shown);
   const change = async (id: string, before: Role | null, role: Role | null) => {
     if (changing !== null) return;
     setChanging(id);
@@ -46,14 +57,23 @@ export function MembersDialog({ title, members, mayManage, fault, onChange, onCl
   const problem = refusal ?? (members ? null : fault);
   return (
     <Dialog title={title} width={480} onClose={onClose}>
+      {ordered.length > MAX_UNSEARCHED && (
+        <SearchField
+          label={t('people.search')}
+          maxLength={120}
+          value={typed}
+          onChange={(event) => setTyped(event.currentTarget.value)}
+        />
+      )}
       {members ? (
         <ul className={css.members}>
-          {members.map((member) => (
+          {shown.map((member) => (
             <li key={member.id} aria-busy={changing === member.id}>
               <PersonMark person={member} size={28} />
               <span>
                 {member.name}
                 {member.id === userId && <small>{t('workflows.you')}</small>}
+                {addresses.has(member.id) && <small>{addresses.get(member.id)}</small>}
               </span>
               {editable ? (
                 <>
@@ -79,6 +99,9 @@ export function MembersDialog({ title, members, mayManage, fault, onChange, onCl
               )}
             </li>
           ))}
+          {found.length > MAX_ROWS && (
+            <li className={css.role}>{t('people.moreFound', { count: found.length - MAX_ROWS })}</li>
+          )}
         </ul>
       ) : (
         !problem && <SkeletonRows count={4} />

@@ -6,8 +6,7 @@ import { useAllPages } from '../../data/pages.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { Matching } from '../../parts/matching.tsx';
-import { MenuLine } from '../../parts/menu.tsx';
-import { SearchMenu, SearchMenuItem } from '../../parts/search-menu.tsx';
+import { MenuItem, MenuLine, SearchMenu } from '../../parts/menu.tsx';
 import { NewItem } from '../boards/new-item.tsx';
 import { distinctNames, LIBRARY, type LibraryItem } from '../library/items.ts';
 import { useOrigins } from '../library/origins.ts';
@@ -31,6 +30,7 @@ export function StartFromTemplate({ filled = false }: { readonly filled?: boolea
     <>
       <SearchMenu
         label={t('workflows.start')}
+        placement="bottom-end"
         button={
           <Button small={!filled} look={filled ? 'filled' : 'outlined'}>
             <Plus size={14} strokeWidth={2} aria-hidden="true" />
@@ -48,21 +48,21 @@ export function StartFromTemplate({ filled = false }: { readonly filled?: boolea
             >
               {(shown) =>
                 shown.map((template) => (
-                  <SearchMenuItem
+                  <MenuItem
                     key={template.id}
                     icon={LayoutTemplate}
                     off={offline}
                     onSelect={() => setChosen(template)}
                   >
                     {names.get(template)}
-                  </SearchMenuItem>
+                  </MenuItem>
                 ))
               }
             </Matching>
             {templates.length > 0 && <MenuLine />}
-            <SearchMenuItem icon={LayoutTemplate} onSelect={() => go({ view: 'workflow-templates' })}>
+            <MenuItem icon={LayoutTemplate} onSelect={() => go({ view: 'workflow-templates' })}>
               {t('boards.toTemplates')}
-            </SearchMenuItem>
+            </MenuItem>
           </>
         )}
       </SearchMenu>
