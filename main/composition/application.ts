@@ -45,7 +45,7 @@ export class ProductionDesktopApplication implements ApplicationContext {
     voice: Voice,
   ) {
     const { appVersion, harnessRuntime: engine, platform, record, startup } = options;
-    const { localData, session } = cloud;
+    const { localData, proxy, session } = cloud;
     this.options = options;
     this.record = record;
     this.cloud = cloud;
@@ -67,7 +67,15 @@ export class ProductionDesktopApplication implements ApplicationContext {
       cloud: cloud.cloud,
       localData,
       session,
-      runtime: new DesktopRuntimeHealthAdapter({ appVersion, platform, engine, localData, session, startup }),
+      runtime: new DesktopRuntimeHealthAdapter({
+        appVersion,
+        platform,
+        engine,
+        localData,
+        proxy,
+        session,
+        startup,
+      }),
       taskCommentAttachments: files.commentUpload,
       taskCommentDownloads: files.commentDownloads,
       workspaceCatalogue: files.workspaceCatalogue,

@@ -13,6 +13,7 @@ import { ListenerSet } from '../contracts/values/listeners.ts';
 import { diagnosticFetch } from '../support/request-diagnostics.ts';
 import type { HttpFetch } from '../support/response-body.ts';
 import { limitSilence } from '../support/silence-limit.ts';
+import { proxyFor } from '../support/system-network.ts';
 import { settlesWithin } from '../support/wait.ts';
 import {
   FallbackAuthSessionStore,
@@ -29,6 +30,7 @@ import {
   SignupVerification,
   type BrowserSignInPresentation,
 } from '../cloud/sign-in.ts';
+import { ProxyWatch } from '../cloud/proxy-watch.ts';
 import { renewingFetch } from '../cloud/token-renewal.ts';
 import type { RecordDiagnostic } from '../contracts/diagnostics/events.ts';
 import { createMirrorProjectDirectory, type MirrorProjectDirectory } from '../local-data/records.ts';
@@ -57,6 +59,7 @@ export interface CloudComposition {
   readonly cloud: CloudSupabaseClient;
   /** For those who call the backend past the client. Model calls have limits of their own. */
   readonly fetch: HttpFetch;
+  readonly proxy: ProxyWatch;
   readonly configuration: DesktopCloudRuntimeConfiguration;
   readonly localData: DesktopLocalDataRuntime;
   readonly projectDirectory: MirrorProjectDirectory;
@@ -78,7 +81,8 @@ export interface CloudComposition {
 export function createDesktopCloudComposition(options: CloudCompositionOptions): CloudComposition {
   const { environment, mode, record } = options;
   const configuration = readDesktopCloudRuntimeConfiguration({ environment, mode });
-  const fetch = diagnosticFetch(limitSilence(globalThis.fetch), record);
+  const proxy = new ProxyWatch((address) => proxyFor(address, process.env) !== null);
+  const fetch = diagnosticFetch(proxy.watched(limitSilence(globalThis.fetch)), record);
   const recovery = new InteractiveAuthRecovery();
   const cloud = new CloudSupabaseClient({
     ...configuration,
@@ -117,6 +121,7 @@ export function createDesktopCloudComposition(options: CloudCompositionOptions):
   return {
     cloud,
     fetch,
+    proxy,
     configuration,
     localData,
     projectDirectory: createMirrorProjectDirectory(localData, session),

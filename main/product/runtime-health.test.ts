@@ -15,6 +15,7 @@ function fixture() {
     platform: 'linux',
     engine: { snapshot: engine, generation: null, subscribeStatus: () => () => undefined },
     localData,
+    proxy: { refuses: false, subscribe: () => () => undefined },
     session: controller,
     startup: { snapshot: { phase: 'ready' } as never, subscribe: () => () => undefined },
   });

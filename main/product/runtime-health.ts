@@ -1,5 +1,6 @@
 import type { StartupSnapshot } from '../contracts/desktop/startup.ts';
 import { isPlainRecord } from '../contracts/values/records.ts';
+import type { ProxyWatch } from '../cloud/proxy-watch.ts';
 import type { DesktopSessionController } from '../cloud/session.ts';
 import type { RuntimeHealth } from '../contracts/product-api/system/runtime-health.ts';
 import type { LocalDataSnapshot, ProductLocalData } from './context/local-data.ts';
@@ -19,6 +20,7 @@ interface RuntimeHealthOptions {
   readonly platform: string;
   readonly engine: EngineHealthSource;
   readonly localData: Pick<ProductLocalData, 'snapshot' | 'access' | 'subscribe'>;
+  readonly proxy: Pick<ProxyWatch, 'refuses' | 'subscribe'>;
   readonly session: Pick<DesktopSessionController, 'snapshot' | 'subscribe'>;
   readonly startup: {
     readonly snapshot: StartupSnapshot;
@@ -36,7 +38,7 @@ export class DesktopRuntimeHealthAdapter {
   }
 
   load(): RuntimeHealth {
-    const { appVersion, platform, engine, localData, session, startup } = this.#options;
+    const { appVersion, platform, engine, localData, proxy, session, startup } = this.#options;
     const { phase, errorCode, validation } = session.snapshot;
     // An outage lasts until the cloud has answered, not until it is asked again.
     if (validation !== 'refreshing') this.#isOffline = errorCode === 'cloud_unavailable';
@@ -51,7 +53,9 @@ export class DesktopRuntimeHealthAdapter {
       startupPhase,
       ...(startupReason === undefined ? {} : { startupReason }),
       cloud: this.#isOffline ? 'offline' : phase === 'authenticated' ? 'online' : 'unknown',
+      ...(proxy.refuses ? { proxyRefuses: true } : {}),
       cache: cacheHealth(local),
+      ...(local.arriving ? { cacheArriving: true } : {}),
       cacheGenerationId: local.cacheGenerationId,
       ...(local.cacheChanges ? { cacheChanges: local.cacheChanges } : {}),
       ...(local.collectionRevisions ? { cacheCollectionRevisions: local.collectionRevisions } : {}),
@@ -66,7 +70,7 @@ export class DesktopRuntimeHealthAdapter {
 
   /** The listener gets the whole record at each change of any part. */
   subscribe(listener: (health: RuntimeHealth) => void): () => void {
-    const { engine, localData, session, startup } = this.#options;
+    const { engine, localData, proxy, session, startup } = this.#options;
     let open = true;
     const notify = () => {
       if (open) listener(this.load());
@@ -76,6 +80,7 @@ export class DesktopRuntimeHealthAdapter {
       localData.subscribe(notify),
       session.subscribe(notify),
       startup.subscribe(notify),
+      proxy.subscribe(notify),
     ];
     return () => {
       open = false;

@@ -8,6 +8,11 @@ function deep(levels: number): Error {
   return levels === 0 ? failure('x', { status: 503 }) : new Error('x', { cause: deep(levels - 1) });
 }
 
+/** As the HTTP client says it, which calls it an abort. */
+const refusedByProxy = failure('Proxy response (407) !== 200 when HTTP Tunneling', {
+  name: 'AbortError',
+  code: 'UND_ERR_ABORTED',
+});
 const circle = failure('x');
 circle.cause = circle;
 
@@ -23,6 +28,7 @@ test.each([
   [failure('x', { status: 502 }, failure('y', { status: 404 })), 'http-error', 404],
   [failure('x', {}, 'the socket is gone'), 'network', null],
   [new DOMException('x', 'AbortError'), 'cancelled', null],
+  [failure('fetch failed', {}, refusedByProxy), 'network', null],
   [failure('The scope is now unavailable'), 'configuration-unavailable', null],
   [new SyntaxError('x'), 'invalid-data', null],
   [{ status: 302 }, 'unclassified', null],
@@ -47,6 +53,7 @@ test('an abort is a cancellation, a deadline that wraps one is none', () => {
   expect(isCancellation({ code: 'UND_ERR_ABORTED' })).toBe(true);
   expect(isCancellation(failure('x', { name: 'TimeoutError' }, abort))).toBe(false);
   expect(isCancellation('AbortError')).toBe(false);
+  expect(isCancellation(refusedByProxy)).toBe(false);
   expect(isCancellation(circle)).toBe(false);
 });
 

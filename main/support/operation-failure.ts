@@ -125,7 +125,20 @@ const TEXT_REASONS: readonly (readonly [OperationFailureReason, (text: string) =
   ],
 ];
 
+/** The HTTP client reports a refused tunnel as an abort of its own. */
+const PROXY_RESPONSE = /^Proxy response \((\d{3})\)/;
+
+/** The status with which a proxy answered in place of the server; null for any other failure. */
+export function proxyRefusal(error: unknown): number | null {
+  for (const value of causes(error)) {
+    const status = PROXY_RESPONSE.exec(String(read(value, 'message')))?.[1];
+    if (status !== undefined) return Number(status);
+  }
+  return null;
+}
+
 export function operationFailure(error: unknown): OperationFailure {
+  if (proxyRefusal(error) !== null) return { reason: 'network', httpStatus: null };
   const { text, status: given } = describe(error);
   if (/file part media type/i.test(text) || holdsInOrder(text, 'unsupported', 'media', 'type')) {
     return { reason: 'unsupported-media-type', httpStatus: given };
@@ -187,6 +200,7 @@ const TRANSPORT_NAMES: readonly unknown[] = [
 
 /** True for an abort, wherever in the chain. A passed deadline is none, even when it wraps one. */
 export function isCancellation(error: unknown): boolean {
+  if (proxyRefusal(error) !== null) return false;
   for (const value of causes(error)) {
     const name = read(value, 'name');
     if (name === 'TimeoutError') return false;
@@ -200,6 +214,7 @@ interface TransportFailureDetails {
   readonly transportNames: string;
   readonly transportPhase: TransportPhase | 'multiple';
   readonly addressFamily: 'ipv4' | 'ipv6' | 'mixed' | 'unknown';
+  readonly proxyStatus?: number;
 }
 
 const MAX_FAILURES = 8;
@@ -210,6 +225,7 @@ export function transportFailureDetails(error: unknown): TransportFailureDetails
   const names = new Set<string>();
   const phases = new Set<TransportPhase>();
   const families = new Set<number>();
+  const proxyStatus = proxyRefusal(error);
   for (const failure of relatedFailures(error)) {
     const code = read(failure, 'code');
     const phase = TRANSPORT_PHASES.get(code);
@@ -220,13 +236,14 @@ export function transportFailureDetails(error: unknown): TransportFailureDetails
     const family = addressFamily(failure);
     if (family !== 0) families.add(family);
   }
-  const [phase = 'unknown'] = phases;
+  const [phase = 'unknown'] = proxyStatus === null ? phases : (['connect'] as const);
   const [family] = families;
   return {
     transportCodes: [...codes].join(',') || 'unknown',
     transportNames: [...names].join(',') || 'unknown',
     transportPhase: phases.size > 1 ? 'multiple' : phase,
     addressFamily: families.size > 1 ? 'mixed' : family === 4 ? 'ipv4' : family === 6 ? 'ipv6' : 'unknown',
+    ...(proxyStatus !== null && { proxyStatus }),
   };
 }
 

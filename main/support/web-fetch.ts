@@ -13,6 +13,7 @@ const REASONS: ReadonlyMap<string, string> = new Map([
   ['ECONNREFUSED', 'the server refused the connection'],
   ['ECONNRESET', 'the server closed the connection'],
   ['UND_ERR_SOCKET', 'the server closed the connection'],
+  ['UND_ERR_ABORTED', 'the network’s proxy refused the connection'],
   ['UND_ERR_CONNECT_TIMEOUT', 'the server did not accept a connection within 10 s'],
   ['UND_ERR_HEADERS_TIMEOUT', 'the server stopped answering'],
   ['UND_ERR_BODY_TIMEOUT', 'the server stopped answering'],

@@ -1,4 +1,4 @@
-import { FileX, Scissors } from 'lucide-react';
+import { FileX, RefreshCw, Scissors } from 'lucide-react';
 import { useCell } from '../data/cell.ts';
 import { useIsCloudUnreachable, useRuntime } from '../data/context.tsx';
 import { useLasting } from '../data/delayed.ts';
@@ -41,25 +41,31 @@ function MissingNotice() {
   );
 }
 
-/** The view's content may have changed elsewhere since the connection was lost. */
+/** The view's content may have changed elsewhere since it was saved. */
 function OutdatedNotice() {
   const texts = useTexts();
+  const { t } = texts;
   const now = useNow();
-  const { freshAt, health } = useRuntime();
+  const { cloud, freshAt, health } = useRuntime();
+  const proxyRefuses = useCell(cloud.proxyRefuses);
   const staysBehind = useLasting(health?.cache === 'stale', PATIENCE_MS);
   const offline = useIsCloudUnreachable();
   const refresh = useManualRefresh();
   if (!offline && !staysBehind) return null;
+  if (health?.cacheArriving) return <OfflineStrip icon={RefreshCw}>{t('shell.arriving')}</OfflineStrip>;
   const timeOf = (moment: Date) => {
     const clock = texts.date(moment, 'time');
     return localDay(moment) === localDay(now) ? clock : `${texts.date(moment, 'day')}, ${clock}`;
   };
+  const reason = () => {
+    if (proxyRefuses) return t('shell.proxyRefuses');
+    if (freshAt) return t(offline ? 'shell.offline' : 'shell.behind', { time: timeOf(new Date(freshAt)) });
+    return t(offline ? 'shell.offlineUnknown' : 'shell.behindUnknown');
+  };
   return (
     <OfflineStrip>
-      {freshAt
-        ? texts.t(offline ? 'shell.offline' : 'shell.behind', { time: timeOf(new Date(freshAt)) })
-        : texts.t('shell.offlineUnknown')}
-      <LinkButton onClick={refresh}>{texts.t('shell.refresh')}</LinkButton>
+      {reason()}
+      <LinkButton onClick={refresh}>{t('shell.refresh')}</LinkButton>
     </OfflineStrip>
   );
 }

@@ -42,7 +42,12 @@ export function useManualRefresh(): () => void {
   const toast = useToast();
   const account = useAccountAccess();
   const refresh = async () => {
-    if (!(await cloud.refresh())) return toast({ tone: 'info', text: t('shell.refreshFailed') });
+    if (!(await cloud.refresh())) {
+      return toast({
+        tone: 'info',
+        text: t(cloud.proxyRefuses.get() ? 'shell.proxyRefuses' : 'shell.refreshFailed'),
+      });
+    }
     await account.reload();
     toast({ tone: 'success', text: t('shell.refreshed') });
   };

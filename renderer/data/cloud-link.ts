@@ -13,6 +13,8 @@ export class CloudLink {
   readonly unreachable = new Cell(false);
   /** False also during an outage that the runtime knows of. What waits for the cloud goes on once this is true again. */
   readonly reachable = new Cell(true);
+  /** The network's proxy refuses, which waiting does not mend. */
+  readonly proxyRefuses = new Cell(false);
   /** The product's methods, with the outcome of every command observed. */
   readonly methods: ProductMethods;
   readonly #now: () => number;
@@ -31,7 +33,8 @@ export class CloudLink {
     ) as unknown as ProductMethods;
   }
 
-  follow({ cloud }: Pick<RuntimeHealth, 'cloud'>): void {
+  follow({ cloud, proxyRefuses = false }: Pick<RuntimeHealth, 'cloud' | 'proxyRefuses'>): void {
+    this.proxyRefuses.set(proxyRefuses);
     this.#offline = cloud === 'offline';
     this.#compare();
   }

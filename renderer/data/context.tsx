@@ -48,19 +48,24 @@ export function RuntimeProvider({
   const [health, setHealth] = useState<RuntimeHealth | null>(null);
   const [freshAt, setFreshAt] = useState<string | null>(null);
   useEffect(() => {
+    let isTold = false;
     const end = desktop.onRuntimeChanged((next) => {
+      isTold = true;
       setHealth(next);
       if (next.cache === 'fresh') setFreshAt(next.cacheUpdatedAt);
       readings.follow(next);
       cloud.follow(next);
     });
     void settle(desktop.product['system.loadRuntime']({})).then((outcome) => {
-      if (outcome.ok) setHealth((current) => current ?? outcome.value);
+      if (!outcome.ok || isTold) return;
+      setHealth(outcome.value);
+      cloud.follow(outcome.value);
     });
     return end;
   }, [desktop, readings, cloud]);
-  // The first copy of an organization comes without a list of changes.
-  useEffect(() => readings.retryFailed(), [readings, freshAt]);
+  const hasCopy = typeof health?.cacheGenerationId === 'string';
+  // The first copy of an organization comes without a list of changes, and a saved one may open after the window.
+  useEffect(() => readings.retryFailed(), [readings, freshAt, hasCopy]);
   useEffect(() => cloud.unreachable.set(false), [cloud, freshAt]);
   const runtime = useMemo(
     () => ({ desktop, readings, cloud, health, freshAt }),

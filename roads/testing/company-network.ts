@@ -13,6 +13,8 @@ interface CompanyNetwork {
   readonly settings: Readonly<Record<string, string>>;
   /** Everything that the proxy was asked to reach, as "HOST:PORT" or a whole address. */
   readonly asked: readonly string[];
+  /** From now on the proxy lets nothing out, until it is told null. */
+  refuse(status: number | null): void;
   close(): void;
 }
 
@@ -23,6 +25,7 @@ export async function startCompanyNetwork(
   hosts: Readonly<Record<string, string>>,
 ): Promise<CompanyNetwork> {
   const asked: string[] = [];
+  let refusal: number | null = null;
   const identity = createLoopbackCertificate(`*.${DOMAIN}`);
   const sites = createSecureServer(identity, forward(hosts));
   const proxy = createServer((incoming, response) => {
@@ -32,6 +35,7 @@ export async function startCompanyNetwork(
   proxy.on('connect', ({ url = '' }, socket) => {
     asked.push(url);
     socket.on('error', () => socket.destroy());
+    if (refusal !== null) return void socket.end(`HTTP/1.1 ${refusal} Denied\r\n\r\n`);
     if (!url.endsWith(`.${DOMAIN}:443`)) return void socket.end('HTTP/1.1 502 Bad Gateway\r\n\r\n');
     socket.write('HTTP/1.1 200 OK\r\n\r\n');
     sites.emit('connection', socket);
@@ -42,6 +46,9 @@ export async function startCompanyNetwork(
   return {
     settings: { HTTPS_PROXY: address, HTTP_PROXY: address, SSL_CERT_FILE: certificateFile },
     asked,
+    refuse(status) {
+      refusal = status;
+    },
     close() {
       proxy.close();
       proxy.closeAllConnections();

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { systemClock, type Clock } from '../../support/clock.ts';
-import type { Scheduler } from '../../support/deadline.ts';
+import { systemScheduler, type Scheduler } from '../../support/deadline.ts';
 import { assertSafeStorageRoot } from '../../support/storage-path.ts';
 import type { ProjectionCollection } from '../projection/documents.ts';
 import { AgentProjection } from '../projection/publisher.ts';
@@ -43,6 +43,7 @@ export function runtimeServices(options: DesktopLocalDataRuntimeOptions): Runtim
     if (Number.isNaN(time)) throw new TypeError('Desktop local-data clock is invalid.');
     return time;
   };
+  const { refreshReadScheduler: scheduler = systemScheduler } = options;
   const { createId = randomUUID, projectionMode = 'sqlite', projectionCollections: collections } = options;
   if (projectionMode === 'files' && collections === undefined) {
     throw new TypeError('A projection to files needs its collections.');
@@ -51,10 +52,8 @@ export function runtimeServices(options: DesktopLocalDataRuntimeOptions): Runtim
   const publisher = new SnapshotPublisher(now);
   return {
     cacheRoot: assertSafeStorageRoot(options.cacheRoot),
-    remote: persistentRefreshSource(
-      boundedRefreshSource(options.remote, options.refreshReadScheduler, deadline),
-      options.refreshReadScheduler,
-    ),
+    remote: persistentRefreshSource(boundedRefreshSource(options.remote, scheduler, deadline), scheduler),
+    scheduler,
     publisher,
     projections: new AgentProjection({ root: options.projectionRoot, files, createId, now }),
     receipts: new ReceiptCounter(),

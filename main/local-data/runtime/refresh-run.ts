@@ -20,6 +20,8 @@ import type { ReportedStage, RuntimeServices } from './services.ts';
 import type { LocalDataSnapshot, RefreshRetry } from './snapshot.ts';
 
 const DESKTOP_REFRESH_LIMITS = { ...DEFAULT_CACHE_REFRESH_LIMITS, pageSize: 20 };
+/** Without a page for so long, nobody can say that newer data is on its way. */
+const MAX_SILENCE_MS = 10_000;
 
 /** One refresh of the open scope, from the question what changed to the published answer. */
 export class RefreshRun {
@@ -32,6 +34,7 @@ export class RefreshRun {
   /** Receipts up to this one are older than what the run reads. */
   #receiptMark: number;
   #stage: ReportedStage = 'refresh';
+  #stopListening: () => void = () => undefined;
 
   constructor(services: RuntimeServices, active: ActiveScope, signal: AbortSignal) {
     this.#services = services;
@@ -72,6 +75,7 @@ export class RefreshRun {
     } catch (error) {
       return await this.#fail(error);
     } finally {
+      this.#stopListening();
       // Beside what comes next: nobody waits for it.
       void this.#active.usage.deliver();
     }
@@ -101,10 +105,21 @@ export class RefreshRun {
       feedState: this.#history.known,
       onState: (state) => {
         if (state.status === 'current' && state.refreshed) publisher.withdrawProjection();
+        // One page is there at once; more take a while.
+        const { pageSize } = DESKTOP_REFRESH_LIMITS;
+        if (state.status === 'refreshing' && state.recordsApplied > pageSize) this.#noteArrival();
       },
     });
     if (this.#active.recheckAt !== null && this.#active.recheckAt <= startedAt) this.#active.recheckAt = null;
     return result;
+  }
+
+  /** A long refresh is no lost connection, as long as its pages come. */
+  #noteArrival(): void {
+    const { publisher, scheduler } = this.#services;
+    publisher.setArriving(true);
+    this.#stopListening();
+    this.#stopListening = scheduler.schedule(MAX_SILENCE_MS, () => publisher.setArriving(false));
   }
 
   /** Shows each page to whoever has to compare it with the published data, before that data changes. */

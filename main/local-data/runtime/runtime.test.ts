@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { appendFile, mkdir, mkdtemp, open, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { CloudSupabaseError } from '../../cloud/errors.ts';
 import type { AuthoritativeRecord } from '../cache/records.ts';
 import { organizationDirectories } from '../scope/folders.ts';
@@ -121,6 +121,30 @@ test('polling keeps to the pause that the backend asks for, five minutes at most
   isBusy = false;
   expect(await runtime.refresh(signal)).toMatchObject({ phase: 'stale' });
   expect(await runtime.refresh(signal, { afterCurrent: true })).toMatchObject({ phase: 'fresh' });
+});
+
+test('a long refresh tells that newer data arrives, until its pages stay away', async () => {
+  let fallSilent = () => undefined as void;
+  const lastPage = Promise.withResolvers<void>();
+  const runtime = start({
+    refreshReadScheduler: {
+      schedule(milliseconds, callback) {
+        if (milliseconds === 10_000) fallSilent = callback;
+        return () => undefined;
+      },
+    },
+    remote: wrapReads(cloud, async (read, abort, call) => {
+      if (read === 'readFeedPage' && runtime.snapshot.arriving) await lastPage.promise;
+      return call(abort);
+    }),
+  });
+  for (let index = 0; index < 50; index += 1) cloud.save('tasks', `task-${index}`, {});
+  const loading = runtime.activate(cloud.scope, signal);
+  await vi.waitFor(() => expect(runtime.snapshot).toMatchObject({ phase: 'refreshing', arriving: true }));
+  fallSilent();
+  expect(runtime.snapshot.arriving).toBe(false);
+  lastPage.resolve();
+  expect((await loading).arriving).toBeUndefined();
 });
 
 test('a first start without a network says so, and can be tried again', async () => {

@@ -1,3 +1,4 @@
+import type { Scheduler } from '../../support/deadline.ts';
 import type { AgentProjection } from '../projection/publisher.ts';
 import type { CacheRefreshSource } from '../refresh/source.ts';
 import type { SupersededCacheRemoval } from '../scope/superseded-files.ts';
@@ -13,6 +14,7 @@ export interface RuntimeServices extends UsageServices {
   readonly publisher: SnapshotPublisher;
   readonly projections: AgentProjection;
   readonly receipts: ReceiptCounter;
+  readonly scheduler: Scheduler;
   /** In milliseconds since 1970. */
   readonly createId: () => string;
   readonly report: (stage: ReportedStage, cause: unknown) => void;

@@ -27,6 +27,8 @@ export interface LocalDataSnapshot {
   readonly cacheChanges?: CacheChangeSummary;
   readonly errorCode?: Exclude<LocalDataFailure, 'not_active' | 'scope_switch_requires_purge'>;
   readonly refreshRetry?: RefreshRetry;
+  /** Pages of newer data come in just now. */
+  readonly arriving?: boolean;
   readonly changedAt: string;
   readonly sequence: number;
 }
@@ -113,6 +115,10 @@ export class SnapshotPublisher {
   /** The data behind the projection has just been replaced. */
   withdrawProjection(): void {
     if (this.#current.projection !== null) this.#amend({ projection: null });
+  }
+
+  setArriving(arriving: boolean): void {
+    if ((this.#current.arriving ?? false) !== arriving) this.#amend({ arriving });
   }
 
   publishReceipt(changes: CacheChangeSummary | undefined, projection: ProjectionManifest | null): void {

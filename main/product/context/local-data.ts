@@ -13,6 +13,8 @@ export interface LocalDataSnapshot {
   readonly collectionRevisions?: Readonly<Record<string, number>> | undefined;
   /** What the last refresh or command changed. */
   readonly cacheChanges?: CacheChangeSummary | undefined;
+  /** Pages of newer data come in just now. */
+  readonly arriving?: boolean;
   readonly changedAt: string;
 }
 

@@ -24,7 +24,11 @@ export const shell: Translation<typeof source> = {
   brokenViewText: 'Alles andere funktioniert weiter. Was gespeichert war, ist noch da.',
   offline: 'Offline. Zuletzt gespeicherter Stand: {time}.',
   behind: 'Die Verbindung ist langsam oder unterbrochen. Zuletzt gespeicherter Stand: {time}.',
+  behindUnknown: 'Die Verbindung ist langsam oder unterbrochen. Sie sehen den zuletzt gespeicherten Stand.',
+  arriving: 'Ostrel holt den neuesten Stand. Bis dahin sehen Sie den zuletzt gespeicherten.',
   offlineUnknown: 'Offline. Sie sehen den zuletzt gespeicherten Stand.',
+  proxyRefuses:
+    'Der Proxy Ihres Netzwerks lehnt die Verbindung zu Ostrel ab. Ihr IT-Support kann sie freigeben oder auf diesem Computer die Zugangsdaten des Proxys einrichten.',
   cut: {
     one: 'Es gibt {count} weiteren Eintrag, den diese Liste nicht mehr zeigen kann.',
     other: 'Es gibt {count} weitere Einträge, die diese Liste nicht mehr zeigen kann.',

@@ -21,7 +21,11 @@ export const shell = {
   brokenViewText: 'Everything else still works. What was saved is safe.',
   offline: 'Offline. You see what was saved at {time}.',
   behind: 'The connection is slow or lost. You see what was saved at {time}.',
+  behindUnknown: 'The connection is slow or lost. You see what was saved last.',
+  arriving: 'Ostrel is getting the newest state. Until then, you see what was saved last.',
   offlineUnknown: 'Offline. You see what was saved last.',
+  proxyRefuses:
+    'Your network’s proxy refuses the connection to Ostrel. Your IT support can allow it, or set up the proxy’s login on this computer.',
   cut: {
     one: 'There is {count} more than this list can show.',
     other: 'There are {count} more than this list can show.',

@@ -24,7 +24,11 @@ export const shell: Translation<typeof source> = {
   brokenViewText: 'Lo demás sigue funcionando. Lo guardado no se ha perdido.',
   offline: 'Sin conexión. Ves lo guardado a las {time}.',
   behind: 'La conexión es lenta o se ha perdido. Ves lo guardado a las {time}.',
+  behindUnknown: 'La conexión es lenta o se ha perdido. Ves lo último que se guardó.',
+  arriving: 'Ostrel está obteniendo el estado más reciente. Mientras tanto, ves lo último que se guardó.',
   offlineUnknown: 'Sin conexión. Ves lo último que se guardó.',
+  proxyRefuses:
+    'El proxy de tu red rechaza la conexión con Ostrel. Tu soporte informático puede permitirla o configurar las credenciales del proxy en este ordenador.',
   cut: {
     one: 'Hay {count} elemento más que esta lista no puede mostrar.',
     other: 'Hay {count} elementos más que esta lista no puede mostrar.',

@@ -24,7 +24,12 @@ export const shell: Translation<typeof source> = {
   brokenViewText: 'Tout le reste fonctionne encore. Ce qui a été enregistré est en sécurité.',
   offline: 'Hors ligne. Dernière mise à jour : {time}.',
   behind: 'La connexion est lente ou coupée. Dernière mise à jour : {time}.',
+  behindUnknown: 'La connexion est lente ou coupée. Vous voyez les dernières données enregistrées.',
+  arriving:
+    'Ostrel récupère l’état le plus récent. En attendant, vous voyez les dernières données enregistrées.',
   offlineUnknown: 'Hors ligne. Vous voyez les dernières données enregistrées.',
+  proxyRefuses:
+    'Le proxy de votre réseau refuse la connexion à Ostrel. Votre support informatique peut l’autoriser ou configurer les identifiants du proxy sur cet ordinateur.',
   cut: {
     one: 'Cette liste ne peut pas afficher {count} autre élément.',
     other: 'Cette liste ne peut pas afficher {count} autres éléments.',

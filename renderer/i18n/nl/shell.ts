@@ -24,7 +24,11 @@ export const shell: Translation<typeof source> = {
   brokenViewText: 'De rest werkt gewoon door. Wat was opgeslagen, is er nog.',
   offline: 'Offline. Je ziet wat om {time} is opgeslagen.',
   behind: 'De verbinding is traag of verbroken. Je ziet wat om {time} is opgeslagen.',
+  behindUnknown: 'De verbinding is traag of verbroken. Je ziet wat het laatst is opgeslagen.',
+  arriving: 'Ostrel haalt de nieuwste stand op. Tot dan zie je wat het laatst is opgeslagen.',
   offlineUnknown: 'Offline. Je ziet wat het laatst is opgeslagen.',
+  proxyRefuses:
+    'De proxy van je netwerk weigert de verbinding met Ostrel. Je IT-afdeling kan die toestaan of op deze computer de inloggegevens van de proxy instellen.',
   cut: {
     one: 'Er is nog {count} item dat niet in deze lijst past.',
     other: 'Er zijn nog {count} items die niet in deze lijst passen.',

@@ -24,7 +24,11 @@ export const shell: Translation<typeof source> = {
   brokenViewText: 'Tudo o resto continua a funcionar. O que foi guardado não se perdeu.',
   offline: 'Sem ligação. Está a ver a última versão guardada ({time}).',
   behind: 'A ligação está lenta ou foi interrompida. Está a ver a última versão guardada ({time}).',
+  behindUnknown: 'A ligação está lenta ou foi interrompida. Está a ver o que foi guardado por último.',
+  arriving: 'O Ostrel está a obter a versão mais recente. Até lá, está a ver o que foi guardado por último.',
   offlineUnknown: 'Sem ligação. Está a ver o que foi guardado por último.',
+  proxyRefuses:
+    'O proxy da sua rede recusa a ligação ao Ostrel. O suporte informático pode permiti-la ou configurar as credenciais do proxy neste computador.',
   cut: {
     one: 'Há mais {count} elemento que esta lista não consegue mostrar.',
     other: 'Há mais {count} elementos que esta lista não consegue mostrar.',

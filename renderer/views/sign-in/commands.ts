@@ -1,9 +1,13 @@
 import { useMemo } from 'react';
 import type {
+  AUTH_ERRORS,
   AuthCommandResult,
   SignUpCommandResult,
 } from '../../../main/contracts/product-api/auth/results.ts';
-import type { InvitationOnboardingCommand } from '../../../main/contracts/product-api/auth/invitation.ts';
+import type {
+  InvitationOnboardingCommand,
+  InvitationOnboardingResult,
+} from '../../../main/contracts/product-api/auth/invitation.ts';
 import type { ProductPayload } from '../../../main/contracts/product-api/requests.ts';
 import type { IpcResult } from '../../../main/contracts/ipc/envelope.ts';
 import { useAccountAccess } from '../../app/account.tsx';
@@ -12,23 +16,32 @@ import { settle, settlePlain, type Fault } from '../../data/outcome.ts';
 import { useTexts } from '../../i18n/context.tsx';
 
 type Refusal = string | null;
+type SignInError =
+  | (typeof AUTH_ERRORS)[number]
+  | Extract<InvitationOnboardingResult, { readonly ok: false }>['error'];
 
 /** What the steps of the sign-in can do. Each answers one sentence when it did not work, else null. */
 export function useSignInCommands() {
-  const { desktop } = useRuntime();
+  const { cloud, desktop } = useRuntime();
   const { reload } = useAccountAccess();
   const { t } = useTexts();
   return useMemo(() => {
     const { product } = desktop;
+    /** A failure for which the network's proxy may be the reason. */
+    const lostText = (text: string) => (cloud.proxyRefuses.get() ? t('shell.proxyRefuses') : text);
+    const refusalText = (error: SignInError) => {
+      const text = t(`signIn.faults.${error}`);
+      return error === 'unavailable' || error === 'setup_unavailable' ? lostText(text) : text;
+    };
     /** An address without a domain, for one, is refused before anything is sent. */
     const unsentText = (fault: Fault | 'saved') =>
-      t(fault === 'invalid_argument' ? 'common.faults.invalid_argument' : 'signIn.faults.unavailable');
+      fault === 'invalid_argument' ? t('common.faults.invalid_argument') : refusalText('unavailable');
     const finish = async (
       reply: Promise<IpcResult<AuthCommandResult | SignUpCommandResult>>,
     ): Promise<Refusal> => {
       const outcome = await settlePlain(reply);
       if (!outcome.ok) return unsentText(outcome.fault);
-      if (!outcome.value.ok) return t(`signIn.faults.${outcome.value.code}`);
+      if (!outcome.value.ok) return refusalText(outcome.value.code);
       await reload();
       return null;
     };
@@ -45,7 +58,7 @@ export function useSignInCommands() {
       signInInBrowser: async (): Promise<Refusal> => {
         const outcome = await settle(product['auth.signIn']({}));
         await reload();
-        return outcome.ok ? null : t('signIn.faults.browser');
+        return outcome.ok ? null : lostText(t('signIn.faults.browser'));
       },
       signUp: async (input: ProductPayload<'auth.signUp'>): Promise<Refusal> => {
         const refusal = await finish(product['auth.signUp'](input));
@@ -60,7 +73,7 @@ export function useSignInCommands() {
       selectOrganization: async (organizationId: string): Promise<Refusal> => {
         const outcome = await settle(product['auth.selectOrganization']({ organizationId }));
         await reload();
-        return outcome.ok ? null : t('shell.organizationFailed');
+        return outcome.ok ? null : lostText(t('shell.organizationFailed'));
       },
       signOut: async (): Promise<Refusal> => {
         await settle(product['auth.signOut']({}));
@@ -71,11 +84,11 @@ export function useSignInCommands() {
         const outcome = await settlePlain(product['auth.onboard'](command));
         if (!outcome.ok) return { ok: false, error: 'unavailable', text: unsentText(outcome.fault) } as const;
         const result = outcome.value;
-        if (!result.ok) return { ...result, text: t(`signIn.faults.${result.error}`) };
+        if (!result.ok) return { ...result, text: refusalText(result.error) };
         if (command.action === 'verify') await remember(command.email);
         if (result.step === 'complete') await reload();
         return result;
       },
     };
-  }, [desktop, reload, t]);
+  }, [cloud, desktop, reload, t]);
 }

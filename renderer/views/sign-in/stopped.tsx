@@ -1,6 +1,8 @@
 import { useState } from 'react';
 import type { AuthState } from '../../../main/contracts/product-api/auth/state.ts';
 import { useAccountAccess } from '../../app/account.tsx';
+import { useCell } from '../../data/cell.ts';
+import { useRuntime } from '../../data/context.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { useSignInCommands } from './commands.ts';
 import { AuthForm } from './form.tsx';
@@ -18,6 +20,7 @@ const TEXTS = {
 export function Stopped({ state }: { readonly state: StoppedState }) {
   const { t } = useTexts();
   const { reload } = useAccountAccess();
+  const proxyRefuses = useCell(useRuntime().cloud.proxyRefuses);
   const commands = useSignInCommands();
   const [tries, setTries] = useState(0);
   const [title, text] = state.kind === 'suspended' ? TEXTS.suspended : TEXTS[state.reason ?? 'unavailable'];
@@ -30,7 +33,7 @@ export function Stopped({ state }: { readonly state: StoppedState }) {
     <AuthForm
       key={tries}
       title={t(title)}
-      text={t(text)}
+      text={t(text === 'signIn.unavailableText' && proxyRefuses ? 'shell.proxyRefuses' : text)}
       submit={t('common.retry')}
       onSubmit={retry}
       backLabel={t('signIn.otherAccount')}

@@ -30,7 +30,11 @@ export const parseRuntimeHealth = record({
   platform: oneOf(['darwin', 'win32', 'unknown']),
   startupPhase: machineText(64),
   cloud: oneOf(['offline', 'online', 'unknown']),
+  /** The proxy on the way to the cloud refuses: waiting does not help. */
+  proxyRefuses: optional(parseBoolean),
   cache: oneOf(['empty', 'fresh', 'stale', 'unknown']),
+  /** The copy is old because it is large, not because the connection is lost: newer data comes in just now. */
+  cacheArriving: optional(parseBoolean),
   cacheGenerationId: nullableId,
   cacheUpdatedAt: nullableTimestamp,
   policy: oneOf(['active', 'stale', 'unavailable', 'unknown']),
