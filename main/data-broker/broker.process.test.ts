@@ -78,6 +78,16 @@ test.each([
   expect(stdout).not.toContain('\uFFFD');
 });
 
+test('a search that cannot read everything says that a type helps, and not another pattern', async () => {
+  const comment = { task_id: 'r0000', body: 'x'.repeat(250_000) };
+  const { run } = await setUp({ ...tasks(1), task_comments: Array.from({ length: 140 }, () => comment) });
+  const { stdout, stderr } = await run('grep', 'Same');
+  expect(lines(stdout)).toHaveLength(1);
+  expect(stderr).toContain('only a part was. Search the rest with --type.');
+  expect(stderr).not.toContain('refine');
+  expect((await run('grep', '--type', 'task', 'Same')).stderr).not.toContain('part');
+});
+
 test.each([
   [[], 'is invalid.\nUsage:'],
   [['grep', '--ignore-case', '--ignore-case', 'a'], 'is invalid.\nUsage:'],

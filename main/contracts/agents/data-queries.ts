@@ -58,7 +58,12 @@ export const BrokerAnswerSchema = z.discriminatedUnion('operation', [
   answerTo('status'),
   answerTo('list').extend({ records: z.array(ReferenceSchema), truncated: z.boolean() }),
   answerTo('read').extend({ document: ReferenceSchema.extend({ content: z.string() }) }),
-  answerTo('grep').extend({ matches: z.array(MatchSchema), truncated: z.boolean() }),
+  answerTo('grep').extend({
+    matches: z.array(MatchSchema),
+    truncated: z.boolean(),
+    /** There was more text than one search reads. Another pattern changes nothing about that, a type does. */
+    partlySearched: z.literal(true).optional(),
+  }),
 ]);
 
 export const BrokerResponseSchema = z.union([

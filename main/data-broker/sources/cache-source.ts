@@ -40,7 +40,8 @@ interface CacheSourceOptions extends SourceOptions {
 /** Where each document begins in the one text that is searched. The contents are not kept: few of them will match. */
 interface SearchIndex {
   readonly documents: (RecordReference & { readonly firstLine: number })[];
-  truncated: boolean;
+  partlySearched: boolean;
+  skippedAny: boolean;
 }
 
 /** Makes documents from the local cache as they are asked for. Nothing is kept, so a pin holds only while the cache is unchanged. */
@@ -98,7 +99,7 @@ export class CacheAgentProjectionSource implements AgentProjectionSource {
 
   async search(query: SnapshotQuery, terms: SearchTerms): Promise<SearchResult> {
     const { ripgrepExecutablePath, limits } = this.#options;
-    const index: SearchIndex = { documents: [], truncated: false };
+    const index: SearchIndex = { documents: [], partlySearched: false, skippedAny: false };
     const found = await searchWithRipgrep({
       ...terms,
       executablePath: ripgrepExecutablePath,
@@ -123,7 +124,11 @@ export class CacheAgentProjectionSource implements AgentProjectionSource {
     }
     this.#checkPin(query);
     const { matches, truncated } = collectMatches(lines, limits);
-    return { matches, truncated: truncated || found.truncated || index.truncated };
+    return {
+      matches,
+      truncated: truncated || found.truncated || index.skippedAny,
+      ...(index.partlySearched && { partlySearched: true }),
+    };
   }
 
   /** The text to search, made only as ripgrep reads on. Fills `index` on its way. */
@@ -139,8 +144,9 @@ export class CacheAgentProjectionSource implements AgentProjectionSource {
     let page = '';
     for (const document of walks.values().flatMap(({ documents }) => documents)) {
       room -= document.byteSize;
-      index.truncated = room < 0 || index.documents.length === this.#options.limits.maximumManifestEntries;
-      if (index.truncated) break;
+      index.partlySearched =
+        room < 0 || index.documents.length === this.#options.limits.maximumManifestEntries;
+      if (index.partlySearched) break;
       index.documents.push({ ...referenceOf(document), firstLine });
       firstLine += countLines(document.content);
       page += document.content;
@@ -151,7 +157,7 @@ export class CacheAgentProjectionSource implements AgentProjectionSource {
       await setImmediate();
       this.#checkPin(query);
     }
-    index.truncated ||= walks.some(({ skippedAny }) => skippedAny());
+    index.skippedAny = walks.some(({ skippedAny }) => skippedAny());
     yield page;
   }
 

@@ -37,6 +37,8 @@ export interface Listing {
 export interface SearchResult {
   readonly matches: BrokerSearchMatch[];
   readonly truncated: boolean;
+  /** There was more text than one search reads. */
+  readonly partlySearched?: true;
 }
 
 /** Where the broker gets records from. Fails with `AgentDataBrokerError`; any other failure counts as "internal". */

@@ -4,7 +4,12 @@ import {
   DATA_BROKER_ORIGIN_VARIABLE,
   DATA_CAPABILITY_VARIABLE,
 } from '../../contracts/agents/data-broker.ts';
-import { matchLine, type BrokerAnswer, type BrokerSnapshot } from '../../contracts/agents/data-queries.ts';
+import {
+  matchLine,
+  type BrokerAnswer,
+  type BrokerRequest,
+  type BrokerSnapshot,
+} from '../../contracts/agents/data-queries.ts';
 import { OSTREL_DATA_USAGE, parseOstrelDataArguments } from './arguments.ts';
 import { askBroker } from './client.ts';
 
@@ -27,7 +32,7 @@ export async function runOstrelDataCli(
     const request = parseOstrelDataArguments(words);
     const { [DATA_BROKER_ORIGIN_VARIABLE]: origin, [DATA_CAPABILITY_VARIABLE]: capability } = environment;
     if (origin === undefined || capability === undefined) throw new AgentDataBrokerError('unauthenticated');
-    return present(await askBroker({ origin, capability }, request, signal));
+    return present(request, await askBroker({ origin, capability }, request, signal));
   } catch (error) {
     const code = error instanceof AgentDataBrokerError ? error.code : null;
     const usage = code === 'invalid_request' ? `${OSTREL_DATA_USAGE}\n` : '';
@@ -39,7 +44,7 @@ export async function runOstrelDataCli(
   }
 }
 
-function present(answer: BrokerAnswer): Outcome {
+function present(request: BrokerRequest, answer: BrokerAnswer): Outcome {
   const { snapshot } = answer;
   if (answer.operation === 'status')
     return { exitCode: EXIT.success, stdout: statusText(snapshot), stderr: '' };
@@ -59,9 +64,21 @@ function present(answer: BrokerAnswer): Outcome {
   return {
     exitCode: isList || lines.length > 0 ? EXIT.success : EXIT.noMatch,
     stdout: lines.join(''),
-    stderr:
-      heading + (answer.truncated ? note(`results truncated; refine the ${isList ? 'type' : 'query'}.`) : ''),
+    stderr: [
+      heading,
+      answer.truncated && note(`results truncated; refine the ${isList ? 'type' : 'query'}.`),
+      'partlySearched' in answer && note(unsearchedText(request)),
+    ]
+      .filter(Boolean)
+      .join(''),
   };
+}
+
+function unsearchedText(request: BrokerRequest): string {
+  const hasType = 'objectType' in request && request.objectType !== null;
+  return hasType
+    ? 'there is too much of this type: only a part of it was searched.'
+    : 'there is too much to search: only a part was. Search the rest with --type.';
 }
 
 function statusText({ status, snapshotRevision, generationId, createdAt }: BrokerSnapshot): string {
