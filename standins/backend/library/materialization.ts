@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
+import { templateDueDate } from '../../../main/contracts/automations/dates.ts';
 import { admitPeople, boardMembers, setWorkflowRole } from '../boards/access.ts';
 import { boardOf } from '../boards/branches.ts';
 import { fillIn, launch, newIds, type NewId } from '../boards/launch.ts';
@@ -210,6 +211,7 @@ function addSteps(
       instructions: fillIn(task.instructions ?? null, values),
       execution_type: task.execution_type,
       priority: task.priority,
+      due_on: templateDueDate(task.agent_configuration ?? {}, store.now, 'UTC'),
       agent_configuration: task.agent_configuration ?? null,
       guide_storage_reference: task.guide_storage_reference ?? null,
       canvas_position: task.canvas_position,

@@ -33,6 +33,13 @@ CREATE INDEX records_by_project ON records (collection, project_id);
 CREATE INDEX records_by_workflow ON records (collection, workflow_id);
 CREATE INDEX records_by_task ON records (collection, task_id);
 CREATE INDEX records_by_user ON records (collection, user_id);
+CREATE INDEX records_by_branch ON records (collection, payload ->> '$.library_branch_id');
+CREATE INDEX tasks_for_agents ON records (organization_id, payload ->> '$.owner_id', id)
+  WHERE collection = 'tasks' AND payload ->> '$.execution_type' <> 'human' AND payload ->> '$.status' = 'not_started';
+CREATE INDEX tasks_by_recipient ON records (organization_id, payload ->> '$.sharing_recipient_id', updated_at, id)
+  WHERE collection = 'tasks' AND payload ->> '$.sharing_recipient_id' IS NOT NULL;
+CREATE INDEX tasks_by_sender ON records (organization_id, payload ->> '$.sharing_sender_id', updated_at, id)
+  WHERE collection = 'tasks' AND payload ->> '$.sharing_sender_id' IS NOT NULL;
 CREATE INDEX cards_by_board ON records (
   payload ->> '$.branch_id', payload ->> '$.archived_at' IS NOT NULL, payload ->> '$.completed_at' IS NOT NULL, id
 ) WHERE collection = 'workflow_cards';
