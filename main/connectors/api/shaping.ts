@@ -33,13 +33,18 @@ export function microsoftDateToIso(text: string): string | null {
   return milliseconds === undefined ? null : new Date(Number(milliseconds)).toISOString();
 }
 
+/** The value itself where it holds no such date, since most items need no copy. */
 function isoDates(value: unknown, depth = 0): unknown {
   if (typeof value === 'string') return microsoftDateToIso(value) ?? value;
   if (depth >= MAXIMUM_DATE_DEPTH || typeof value !== 'object' || value === null) return value;
   if (Array.isArray(value)) return value.map((item) => isoDates(item, depth + 1));
-  const copy: Record<string, unknown> = {};
-  for (const [name, member] of Object.entries(value)) setMember(copy, name, isoDates(member, depth + 1));
-  return copy;
+  const members = value as Record<string, unknown>;
+  let changed: Record<string, unknown> | undefined;
+  for (const name of Object.keys(members)) {
+    const dated = isoDates(members[name], depth + 1);
+    if (dated !== members[name]) setMember((changed ??= { ...members }), name, dated);
+  }
+  return changed ?? members;
 }
 
 export function shapeItems(items: readonly unknown[], shape: ApiResponseShape): unknown[] {
