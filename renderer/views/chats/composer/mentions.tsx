@@ -4,10 +4,11 @@ import type { OpaqueWorkspaceHandleId } from '../../../../main/contracts/harness
 import type { HarnessWorkspaceReference } from '../../../../main/contracts/harness/references.ts';
 import { foldCase } from '../../../../main/contracts/values/text.ts';
 import { useTexts } from '../../../i18n/context.tsx';
+import { useSuggestions } from '../../../parts/suggestions.tsx';
 import { addWorkspaceFileMention } from '../../../rules/workspace-files.ts';
 import { useChats } from '../state/context.tsx';
 import type { ChatRecord, Prompt } from '../state/prompts.ts';
-import { useSuggestions } from './suggestions.tsx';
+import css from './composer.module.css';
 import type { Typing } from './typing.ts';
 
 const SEARCH_DELAY_MS = 120;
@@ -93,6 +94,7 @@ export function useMentions({ record, typing, resolveWorkspace, showError }: Men
 
   const remark = !query ? 'type' : !search ? 'searching' : search.matches ? 'none' : 'failed';
   const suggestions = useSuggestions({
+    className: css.mentions,
     label: t('chats.files'),
     remark: t(`chats.mention.${remark}`),
     suggestions: matches.map((file) => ({

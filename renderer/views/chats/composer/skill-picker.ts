@@ -4,9 +4,10 @@ import { PinnedSkillSelectionSchema } from '../../../../main/contracts/harness/p
 import type { ChatCatalog } from '../../../../main/contracts/product-api/chat/catalogue.ts';
 import { useReading } from '../../../data/context.tsx';
 import { useTexts } from '../../../i18n/context.tsx';
+import { useSuggestions } from '../../../parts/suggestions.tsx';
 import { skillNameOf } from '../../../rules/skill-names.ts';
 import { editDraft, withSkills, type ChatRecord, type Prompt } from '../state/prompts.ts';
-import { useSuggestions } from './suggestions.tsx';
+import css from './composer.module.css';
 import type { Typing } from './typing.ts';
 
 const MAX_MATCHES = 8;
@@ -29,6 +30,7 @@ export function useSkillPicker(record: ChatRecord, draft: Prompt, typing: Typing
     .toSorted((left, right) => left.label.localeCompare(right.label, locale))
     .slice(0, MAX_MATCHES);
   const suggestions = useSuggestions({
+    className: css.mentions,
     label: t('library.kinds.skill'),
     remark: t(skills ? 'skills.picker.none' : 'skills.picker.unavailable'),
     suggestions: matches.map((skill) => ({

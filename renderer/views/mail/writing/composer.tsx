@@ -61,7 +61,10 @@ export function Composer(props: ComposerProps) {
   const [discarding, setDiscarding] = useState(false);
   const latest = useLatest(letter);
   const change = (changes: Partial<Letter>) => {
-    if (!progress.get().working) onChange({ ...latest.current, ...changes });
+    if (progress.get().working) return;
+    // It spoke of the letter as it was.
+    progress.patch({ fault: null });
+    onChange({ ...latest.current, ...changes });
   };
   const finish = () => {
     progress.set({ working: null, fault: null });
@@ -107,10 +110,9 @@ export function Composer(props: ComposerProps) {
     const picked = await settlePlain(desktop.mail.pickAttachments());
     const paths = [...new Set([...latest.current.attachmentPaths, ...(picked.ok ? picked.value : [])])];
     const isTooMany = paths.length > LIMITS.attachmentPaths;
-    progress.patch({
-      fault: isTooMany ? t('mail.problems.tooMany') : picked.ok ? null : t('mail.faults.unknown'),
-    });
     if (!isTooMany) change({ attachmentPaths: paths });
+    if (isTooMany || !picked.ok)
+      progress.patch({ fault: t(isTooMany ? 'mail.problems.tooMany' : 'mail.faults.unknown') });
   };
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || discarding) return;

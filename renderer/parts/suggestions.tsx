@@ -1,8 +1,7 @@
 import type { LucideIcon } from 'lucide-react';
 import { useId, useState, type KeyboardEvent } from 'react';
-import { classes } from '../../../parts/classes.ts';
-import menu from '../../../parts/menu.module.css';
-import css from './composer.module.css';
+import { classes } from './classes.ts';
+import menu from './menu.module.css';
 
 interface Suggestion {
   readonly key: string;
@@ -15,11 +14,13 @@ interface SuggestionOptions {
   readonly label: string;
   readonly suggestions: readonly Suggestion[];
   /** Shown while there are none. */
-  readonly remark: string;
+  readonly remark?: string;
+  /** Gives the list its place. */
+  readonly className: string | undefined;
 }
 
-/** A list above the message box that is walked by keys while the focus stays in the box. */
-export function useSuggestions({ label, suggestions, remark }: SuggestionOptions) {
+/** A list beside a text field that is walked by keys while the focus stays in the field. */
+export function useSuggestions({ label, suggestions, remark, className }: SuggestionOptions) {
   const id = useId();
   const [activeKey, setActiveKey] = useState<string>();
   const active = Math.max(
@@ -39,7 +40,7 @@ export function useSuggestions({ label, suggestions, remark }: SuggestionOptions
   };
 
   const list = (
-    <div data-open className={classes(menu.menu, css.mentions)}>
+    <div data-open className={classes(menu.menu, className)}>
       {suggestions.length === 0 ? (
         <p role="status" className={menu.group}>
           {remark}
