@@ -23,4 +23,8 @@ test('notices that stay are all seen, however many pass by', async () => {
     );
   }
   expect(region?.textContent).toBe('SecondThirdFourth');
+
+  await after(() => toast({ tone: 'critical', text: 'Not saved', topic: 'file' }));
+  await after(() => toast({ tone: 'success', text: 'Saved', topic: 'file' }));
+  expect(region?.textContent).toBe('ThirdFourthSaved');
 });

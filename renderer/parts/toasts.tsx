@@ -22,6 +22,8 @@ interface Toast {
   readonly action?: { readonly label: string; readonly run: () => void };
   /** Takes the toast away, once what it offers is gone. */
   readonly until?: AbortSignal;
+  /** The next toast on the same topic takes its place: a success, for one, that of the failure before it. */
+  readonly topic?: string;
 }
 
 const SHOWN = 3;
@@ -47,7 +49,9 @@ export function ToastProvider({ children }: { readonly children: ReactNode }) {
       nextId.current += 1;
       const entry = { ...toast, id: nextId.current };
       // Repeating one warning must not push the others out.
-      const differs = (other: Toast) => other.text !== toast.text || other.action !== undefined;
+      const differs = (other: Toast) =>
+        (other.text !== toast.text || other.action !== undefined) &&
+        (other.topic === undefined || other.topic !== toast.topic);
       setToasts((current) =>
         // What stays waits behind the others until there is room, and only what passes by itself is dropped.
         [entry, ...current.filter(differs)].filter((other, depth) => depth < SHOWN || stays(other)),

@@ -142,9 +142,9 @@ export function CommentFiles({ taskId, commentId, attachments }: CommentFilesPro
     const selection = { taskId, commentId, attachmentId: id };
     const outcome = await settle(desktop.product['tasks.downloadAttachment'](selection));
     setSaving(null);
-    if (!outcome.ok) toast({ tone: 'critical', text: t('attachments.saveFailed', { name }) });
+    if (!outcome.ok) toast({ tone: 'critical', text: t('attachments.saveFailed', { name }), topic: id });
     else if (outcome.value.status === 'saved') {
-      toast({ tone: 'success', text: t('attachments.saved', { name }) });
+      toast({ tone: 'success', text: t('attachments.saved', { name }), topic: id });
     }
   };
 

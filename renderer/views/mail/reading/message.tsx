@@ -109,11 +109,11 @@ function Attachment({ attachment: { id, name, size }, ...message }: AttachmentPr
     setWorking(false);
     if (outcome.ok) {
       const action = { label: t('mail.reveal'), run: () => void reveal(outcome.value) };
-      toast({ tone: 'success', text: t('mail.downloaded', { name }), action });
+      toast({ tone: 'success', text: t('mail.downloaded', { name }), action, topic: id });
     } else {
       const text =
         outcome.fault === 'incompatible' ? t('mail.notDownloadable', { name }) : failureText(outcome, t);
-      toast({ tone: 'warning', text });
+      toast({ tone: 'warning', text, topic: id });
     }
   };
   return (
