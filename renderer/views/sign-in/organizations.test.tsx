@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { after, click, refusal, showPage } from '../../testing/page.tsx';
+import { after, click, control, refusal, showPage } from '../../testing/page.tsx';
 import { ChooseOrganization } from './organizations.tsx';
 
 const ACME = { id: 'o1', name: 'Acme', websiteDomain: null, creatorEmailDomain: null };
@@ -12,6 +12,7 @@ test('an organization says that it is being opened, until that has failed', asyn
   });
   const title = () => document.querySelector('h1')?.textContent;
   expect(title()).toBe('Choose an organization');
+  expect(document.activeElement).toBe(control('Acme'));
   await click('Acme');
   expect(title()).toBe('Opening Acme');
   await after(() => opening.resolve(refusal('unavailable')));

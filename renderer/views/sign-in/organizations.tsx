@@ -54,10 +54,11 @@ export function ChooseOrganization({
     >
       {organizations.length + pendingInvitations.length > 0 && (
         <ul className={css.rows}>
-          {organizations.map(({ id, name, role, websiteDomain, creatorEmailDomain }) => (
+          {organizations.map(({ id, name, role, websiteDomain, creatorEmailDomain }, index) => (
             <li key={id}>
               <button
                 type="button"
+                autoFocus={index === 0}
                 className={css.organization}
                 aria-busy={opening === id || undefined}
                 onClick={() => void enter(id)}
@@ -75,21 +76,30 @@ export function ChooseOrganization({
               </button>
             </li>
           ))}
-          {pendingInvitations.map(({ id, organizationName, websiteDomain, creatorEmailDomain }) => (
+          {pendingInvitations.map(({ id, organizationName, websiteDomain, creatorEmailDomain }, index) => (
             <li key={id} className={css.organization}>
               <OrganizationIcon domain={websiteDomain || creatorEmailDomain} />
               <span>
                 <strong>{organizationName}</strong>
                 <small>{t('signIn.invitesYou')}</small>
               </span>
-              <Button look="filled" working={opening === id} onClick={() => void join(id)}>
+              <Button
+                look="filled"
+                autoFocus={organizations.length + index === 0}
+                working={opening === id}
+                onClick={() => void join(id)}
+              >
                 {t('signIn.join')}
               </Button>
             </li>
           ))}
         </ul>
       )}
-      <Button className={css.wide} onClick={() => setCreating(true)}>
+      <Button
+        className={css.wide}
+        autoFocus={organizations.length + pendingInvitations.length === 0}
+        onClick={() => setCreating(true)}
+      >
         <Plus size={16} strokeWidth={1.75} aria-hidden="true" />
         {t('signIn.newOrganization')}
       </Button>
