@@ -26,24 +26,34 @@ test.each([
   ['gmail_send', { ...gmail, displayName: 'google-gmail: gmail_send_email' }, 'Send emailGmail'],
   ['read', { ...attached, attachments: [{ displayName: 'Offer.docx' }] }, 'LuOffer.docx'],
 ])('a %s step is named in the member’s words', (nativeTool, part, shown) => {
-  const step = {
-    id: 'step',
+  expect(textOf([{ nativeTool, ...part }])).toBe(shown);
+});
+
+test('folded steps do not name the file of what was remembered', () => {
+  const memory = { title: '.ostrel/memory/867c36d4/facts.md', memoryFact: {} };
+  const parts = [{ title: 'offer.csv' }, { title: 'prices.csv' }, memory];
+  expect(textOf(parts)).toBe('3 étapes terminéesoffer.csv, prices.csv');
+});
+
+function textOf(parts: readonly object[]): string | null {
+  const steps = parts.map((part, index) => ({
+    id: `step-${index}`,
     kind: 'tool',
     state: 'completed',
     attachments: [],
     displayName: '',
-    nativeTool,
     ...part,
-  } as Step;
+  }));
   const page = document.createElement('div');
   const root = createRoot(page);
   act(() =>
     root.render(
       <TextsProvider initial={createTexts('fr', fr)} onChoose={() => undefined}>
-        <Steps steps={[step]} live={false} />
+        <Steps steps={steps as unknown as readonly Step[]} live={false} />
       </TextsProvider>,
     ),
   );
-  expect(page.textContent).toBe(shown);
+  const { textContent } = page;
   act(() => root.unmount());
-});
+  return textContent;
+}

@@ -48,8 +48,9 @@ export const Steps = memo(
     const done = steps.filter((step) => stateOf(step, live, waiting) === 'completed');
     const folds = done.length > (live && !narrow ? MAX_OPEN_STEPS : 2);
     const shown = folds && !unfolded ? steps.filter((step) => !done.includes(step)) : steps;
+    // What was remembered has a card of its own.
     const subjects = done.flatMap((step) =>
-      step.kind === 'tool' ? briefLabel(withAttachmentName(step), t) : [],
+      step.kind === 'tool' && !step.memoryFact ? briefLabel(withAttachmentName(step), t) : [],
     );
     return (
       <ul aria-label={t('chats.steps.label')}>
