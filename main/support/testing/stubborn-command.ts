@@ -23,4 +23,6 @@ const command = spawn(shell, words, { stdio: 'ignore' });
 while (!existsSync(profile)) await wait(10);
 await watch.end();
 while (command.signalCode === null) await wait(100);
+// What it made last goes after it.
+for (let looks = 0; looks < 50 && existsSync(profile); looks += 1) await wait(100);
 process.stdout.write(existsSync(profile) ? 'left' : 'gone');
