@@ -163,10 +163,13 @@ it.each([
 
 it('keeps what was said when the connection breaks and no later attempt says anything', async () => {
   await gateway.control.answer(
-    { steps: ['Half an answer', { call: 'bash', input: {} }, { cut: true }] },
+    { steps: ['Half an answer', { hold: true }, { cut: true }] },
     { refuse: { status: 500, headers: AT_ONCE }, times: 4 },
   );
-  expect(outline(await engine.ask(chat, 'Go'))).toEqual(['user: Go', 'assistant: Half an answer !APIError']);
+  await engine.send(chat, 'Go');
+  await engine.event('message.part.delta');
+  await gateway.control.release();
+  expect(outline(await engine.idle(chat))).toEqual(['user: Go', 'assistant: Half an answer !APIError']);
 });
 
 it('answers a failure before the first step with a failed message', async () => {

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import process from 'node:process';
+import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { askInstance } from '../platform/host/local-socket.ts';
 import { Desktop as BareDesktop } from '../standins/backend/testing/desktop.ts';
@@ -162,6 +163,27 @@ test.each(FULL ? Object.keys(CUTS) : ['a kill'])(
     expect(
       [/started from task/g, /went to sleep or shut down/g].map((text) => conversation.match(text)?.length),
     ).toEqual([1, 1]);
+  },
+);
+
+test.runIf(FULL)(
+  'trial: an answer that a lost network cut off goes on by itself once the network is back',
+  { timeout: 180_000 },
+  async () => {
+    const title = 'Wait for the train';
+    await mara.control.answer({ when: title, steps: ['Let me see. ', { hold: true }, { cut: true }] });
+    const sessionId = await start(title, `${title}.\nwrite arrived.txt: yes`);
+    await expect.poll(async () => (await promptsAsked(title)).length, PATIENCE).toBe(1);
+    await mara.loseNetwork();
+    await mara.control.release();
+    // Any other failure ends an answer within half a minute.
+    await wait(40_000);
+    const messages = { schemaVersion: 1, sessionId, limit: 10, beforeMessageId: null };
+    expect(JSON.stringify(await ask(mara, 'harness', 'messages.list', messages))).toMatch(
+      /Let me see.*gateway_connection_failed/,
+    );
+    await mara.control.reset();
+    await reaches(title, { status: 'completed' });
   },
 );
 

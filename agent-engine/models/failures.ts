@@ -1,11 +1,15 @@
 import { APICallError } from '@ai-sdk/provider';
 import type { EngineError } from '../../main/contracts/engine/parts.ts';
+import { modelHttpFailure } from '../../main/contracts/harness/model-failure-classification.ts';
 import { messageOf } from '../../main/contracts/values/errors.ts';
 import { cutWhole } from '../../main/contracts/values/text.ts';
 import { backoffDelay } from '../../main/support/wait.ts';
 
 const MAX_RETRIES = 4;
 const FIRST_RETRY_MS = 2_000;
+/** Work goes on by itself after three quarters of an hour without a connection, as on a train. */
+const MAX_RECONNECTIONS = 90;
+const MAX_RECONNECTION_DELAY_MS = 30_000;
 /** A longer wait is the member's to decide. */
 const MAX_RETRY_DELAY_MS = 300_000;
 const MAX_BODY_LENGTH = 8_192;
@@ -61,11 +65,20 @@ export function toEngineError(error: unknown, signal: AbortSignal): EngineError 
   };
 }
 
-/** The wait before the next attempt, or undefined when there is none. */
-export function retryDelay({ data }: EngineError, failures: number, now: number): number | undefined {
-  if (!data.isRetryable || failures > MAX_RETRIES) return undefined;
+/** The request never reached the gateway. */
+export function isDisconnected({ data }: EngineError): boolean {
+  return modelHttpFailure(data.statusCode, data.responseHeaders)?.code === 'gateway_connection_failed';
+}
+
+/** The wait before the next attempt after so many failures of this kind, or undefined when there is none. */
+export function retryDelay(error: EngineError, failures: number, now: number): number | undefined {
+  const { data } = error;
+  const [maxRetries, maxDelay] = isDisconnected(error)
+    ? [MAX_RECONNECTIONS, MAX_RECONNECTION_DELAY_MS]
+    : [MAX_RETRIES, MAX_RETRY_DELAY_MS];
+  if (!data.isRetryable || failures > maxRetries) return undefined;
   const after = data.responseHeaders?.['retry-after'] ?? '';
   const asked = /^\d+(?:\.\d+)?$/.test(after) ? Number(after) * 1_000 : Date.parse(after) - now;
-  if (Number.isNaN(asked)) return backoffDelay(failures, FIRST_RETRY_MS, MAX_RETRY_DELAY_MS);
+  if (Number.isNaN(asked)) return backoffDelay(failures, FIRST_RETRY_MS, maxDelay);
   return asked > MAX_RETRY_DELAY_MS ? undefined : Math.max(0, asked);
 }

@@ -8,7 +8,7 @@ import type {
 } from '../../main/contracts/engine/parts.ts';
 import { sleep } from '../../main/support/wait.ts';
 import { createId } from '../identifiers.ts';
-import { retryDelay, toEngineError, TurnFailure } from '../models/failures.ts';
+import { isDisconnected, retryDelay, toEngineError, TurnFailure } from '../models/failures.ts';
 import { costOf, countTokens } from '../models/usage.ts';
 import { endOpenPart, newPartOf, type Chat } from '../sessions/chat.ts';
 import { callModel, type ModelCall } from './model-call.ts';
@@ -31,8 +31,10 @@ export async function streamAnswer(
   call: ModelCall,
 ): Promise<RequestedCall[]> {
   const { chat, signal } = turn;
+  let earlier: AnswerWriter | undefined;
+  let disconnections = 0;
   for (let attempt = 1; ; attempt += 1) {
-    const writer = new AnswerWriter(chat, info);
+    const writer = new AnswerWriter(chat, info, earlier);
     try {
       const { finishReason, usage } = await callModel(turn, call, (piece) => writer.take(piece));
       const calls = writer.finish();
@@ -46,9 +48,12 @@ export async function streamAnswer(
       return calls;
     } catch (failure) {
       const error = toEngineError(failure, signal);
-      const delay = retryDelay(error, attempt, Date.now());
+      if (isDisconnected(error)) disconnections += 1;
+      const failures = isDisconnected(error) ? disconnections : attempt - disconnections;
+      const delay = retryDelay(error, failures, Date.now());
       if (delay === undefined) throw failure;
-      writer.discard();
+      writer.interrupt();
+      earlier = writer;
       const notice: EnginePart = { ...newPartOf(info), type: 'retry', attempt, error };
       chat.savePart(notice);
       turn.setStatus({ type: 'retry', attempt, next: Date.now() + delay });
@@ -68,10 +73,13 @@ class AnswerWriter {
   readonly #separators = new Map<string, ThoughtSeparator>();
   readonly #announced = new Map<string, EngineToolPart>();
   readonly #calls: RequestedCall[] = [];
+  #earlier: AnswerWriter | undefined;
 
-  constructor(chat: Chat, info: EngineAssistantMessage) {
+  /** Takes the place of what an earlier attempt has written. */
+  constructor(chat: Chat, info: EngineAssistantMessage, earlier?: AnswerWriter) {
     this.#chat = chat;
     this.#info = info;
+    this.#earlier = earlier;
   }
 
   take(piece: LanguageModelV4StreamPart): void {
@@ -108,6 +116,7 @@ class AnswerWriter {
   }
 
   finish(): RequestedCall[] {
+    this.#discardEarlier();
     for (const id of this.#separators.keys()) this.#endText(id);
     for (const key of this.#open.keys()) this.#end(key);
     // A call that was announced but never completed is answered as an invalid one.
@@ -117,8 +126,20 @@ class AnswerWriter {
       .map((part) => calls.get(part) ?? { part, json: '{' });
   }
 
-  discard(): void {
-    for (const part of this.#parts) this.#chat.removePart(part);
+  /** The begun text stays readable until the next attempt writes something, or for good if none does. */
+  interrupt(): void {
+    for (const part of this.#parts) {
+      if (part.type === 'tool') this.#chat.removePart(part);
+      else if (endOpenPart(part, Date.now())) this.#chat.savePart(part);
+    }
+  }
+
+  #discardEarlier(): void {
+    const earlier = this.#earlier;
+    if (!earlier) return;
+    this.#earlier = undefined;
+    earlier.#discardEarlier();
+    for (const part of earlier.#parts) if (part.type !== 'tool') this.#chat.removePart(part);
   }
 
   #separatorOf(textId: string): ThoughtSeparator {
@@ -169,6 +190,7 @@ class AnswerWriter {
   }
 
   #add<Part extends EnginePart>(part: Part): Part {
+    this.#discardEarlier();
     this.#parts.push(part);
     this.#chat.savePart(part);
     return part;

@@ -4,7 +4,7 @@ import { WebSearchFailure } from '../../contracts/agents/web-search.ts';
 import type { DiagnosticAttributes } from '../../contracts/diagnostics/events.ts';
 import { monotonicClock } from '../../support/clock.ts';
 import { operationFailure, transportFailureDetails } from '../../support/operation-failure.ts';
-import { GatewayAuthorityChangedError } from '../errors.ts';
+import { cloudUnreachable, GatewayAuthorityChangedError } from '../errors.ts';
 import type { RelayCall } from './call.ts';
 
 /** The headers by which the harness tells the member why a model call was refused. */
@@ -29,8 +29,11 @@ export function destinationOf({ route }: RelayCall): string {
   return route === 'llm' ? 'inference-gateway' : route === 'mcp' ? 'mcp-gateway' : 'local';
 }
 
-function connectionFailed(call: RelayCall): boolean {
-  return call.route === 'llm' && call.stage === 'upstream-transport' && call.cancellationSource === 'none';
+/** The member's rights are confirmed before each model call, so a lost connection mostly shows there. */
+function connectionFailed({ route, stage, cancellationSource }: RelayCall, error: unknown): boolean {
+  if (route !== 'llm' || cancellationSource !== 'none') return false;
+  const isUnconfirmed = error instanceof CapabilityFailure && error.code === 'unavailable';
+  return stage === 'upstream-transport' || isUnconfirmed || cloudUnreachable(error);
 }
 
 export function recordFailure(call: RelayCall, error: unknown): void {
@@ -41,7 +44,10 @@ export function recordFailure(call: RelayCall, error: unknown): void {
     headersReceived: transport?.headersReceived ?? false,
     destination: destinationOf(call),
     cancellationSource,
-    ...(connectionFailed(call) && { failureOrigin: 'desktop', failureCode: 'gateway_connection_failed' }),
+    ...(connectionFailed(call, error) && {
+      failureOrigin: 'desktop',
+      failureCode: 'gateway_connection_failed',
+    }),
     ...operationFailure(error),
     ...failureCodeOf(error),
   });
@@ -84,7 +90,7 @@ export function answerFailure(call: RelayCall, error: unknown): void {
     refuseMcpCall(call, status, safeCapabilityFailure(error));
   } else if (code === 'session_expired' || code === 'permission_denied') {
     call.refuse(code === 'session_expired' ? 401 : 403);
-  } else if (connectionFailed(call)) {
+  } else if (connectionFailed(call, error)) {
     call.answer(
       503,
       { error: { code: 'gateway_connection_failed', message: 'Connection to the model gateway failed.' } },

@@ -154,6 +154,24 @@ test.each<[string, Answer, number, string | undefined, string[]]>([
   expect(gateway.calls.map(({ headers }) => headers.authorization?.slice('Bearer '.length))).toEqual(tokens);
 });
 
+test.each<[string, (world: Awaited<ReturnType<typeof generationWorld>>) => unknown]>([
+  [
+    'new capability',
+    ({ issuer, time }) => {
+      issuer.before = () => Promise.reject(new TypeError('fetch failed'));
+      return time.advance(3_600_000);
+    },
+  ],
+  ['valid session', ({ session }) => session.change({ validation: 'unavailable' })],
+])('a model call that gets no %s for want of a connection says so', async (_case, disconnect) => {
+  const world = await generationWorld();
+  await world.ready();
+  const relay = world.relay();
+  await disconnect(world);
+  expect(shown(await relay.model())).toBe('gateway_connection_failed');
+  expect(world.gateway.calls).toEqual([]);
+});
+
 test.each([
   [-32_603, 2],
   [-32_000, 1],

@@ -60,6 +60,7 @@ export const chats: Translation<typeof source> = {
   waitingForYou: 'wartet auf Sie',
   retrying: 'Das Modell hat nicht geantwortet. Neuer Versuch läuft.',
   retryAttempt: 'Das Modell hat nicht geantwortet. Versuch {attempt} läuft.',
+  retryOffline: 'Keine Verbindung. Es geht von selbst weiter, sobald Sie wieder online sind.',
   stopped: 'Gestoppt',
   unconfirmed: 'Noch ist nicht bekannt, ob diese Nachricht angekommen ist.',
   checkAgain: 'Erneut prüfen',

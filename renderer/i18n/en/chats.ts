@@ -56,6 +56,7 @@ export const chats = {
   waitingForYou: 'waiting for you',
   retrying: 'The model did not answer. Trying again.',
   retryAttempt: 'The model did not answer. Trying again (attempt {attempt}).',
+  retryOffline: 'No connection. The work goes on by itself when you are back online.',
   stopped: 'Stopped',
   unconfirmed: 'It is not known yet whether this message arrived.',
   checkAgain: 'Check again',

@@ -60,6 +60,7 @@ export const chats: Translation<typeof source> = {
   waitingForYou: 'te está esperando',
   retrying: 'El modelo no ha respondido. Se está reintentando.',
   retryAttempt: 'El modelo no ha respondido. Se está reintentando (intento {attempt}).',
+  retryOffline: 'Sin conexión. El trabajo seguirá por sí solo cuando vuelvas a tener conexión.',
   stopped: 'Detenido',
   unconfirmed: 'Aún no se sabe si este mensaje ha llegado.',
   checkAgain: 'Comprobar de nuevo',

@@ -60,6 +60,7 @@ export const chats: Translation<typeof source> = {
   waitingForYou: 'vous attend',
   retrying: 'Le modèle n’a pas répondu. Nouvel essai en cours.',
   retryAttempt: 'Le modèle n’a pas répondu. Essai {attempt} en cours.',
+  retryOffline: 'Pas de connexion. Le travail reprendra tout seul dès votre retour en ligne.',
   stopped: 'Arrêté',
   unconfirmed: 'On ne sait pas encore si ce message est arrivé.',
   checkAgain: 'Vérifier à nouveau',

@@ -60,6 +60,7 @@ export const chats: Translation<typeof source> = {
   waitingForYou: 'wacht op jou',
   retrying: 'Het model gaf geen antwoord. Nieuwe poging loopt.',
   retryAttempt: 'Het model gaf geen antwoord. Poging {attempt} loopt.',
+  retryOffline: 'Geen verbinding. Het werk gaat vanzelf verder als je weer online bent.',
   stopped: 'Gestopt',
   unconfirmed: 'Het is nog niet bekend of dit bericht is aangekomen.',
   checkAgain: 'Opnieuw controleren',

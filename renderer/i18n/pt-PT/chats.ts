@@ -60,6 +60,7 @@ export const chats: Translation<typeof source> = {
   waitingForYou: 'à sua espera',
   retrying: 'O modelo não respondeu. A tentar de novo.',
   retryAttempt: 'O modelo não respondeu. A tentar de novo (tentativa {attempt}).',
+  retryOffline: 'Sem ligação. O trabalho continua sozinho quando voltar a ter ligação.',
   stopped: 'Parado',
   unconfirmed: 'Ainda não se sabe se esta mensagem chegou.',
   checkAgain: 'Verificar de novo',

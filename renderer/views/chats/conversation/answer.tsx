@@ -101,9 +101,11 @@ export const AnswerTurn = memo(
           {live && (retry?.kind === 'retry' || session.state === 'retrying') && (
             <p className={css.state} role="status">
               <RefreshCw size={14} strokeWidth={1.75} aria-hidden="true" />
-              {retry?.kind === 'retry'
-                ? t('chats.retryAttempt', { attempt: retry.attempt })
-                : t('chats.retrying')}
+              {retry?.kind !== 'retry'
+                ? t('chats.retrying')
+                : retry.failure?.code === 'gateway_connection_failed'
+                  ? t('chats.retryOffline')
+                  : t('chats.retryAttempt', { attempt: retry.attempt })}
             </p>
           )}
           {!live && <Ending session={session} messages={messages} first={first} last={last} />}
