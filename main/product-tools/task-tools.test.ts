@@ -240,7 +240,11 @@ test('a run that is replaced after its token was issued finishes nothing; a reti
   expect(eligibility(await chat.data('tasks.get', { task_id })).complete).toBe(
     'eligible_at_observed_revision',
   );
-  expect((await chat.data('tasks.finish', { task_id })).task.status).toBe('completed');
+  const finished = await chat.call('tasks.finish', { task_id });
+  expect(finished).toMatchObject({
+    data: { task: { status: 'completed' } },
+    next_action: { message: expect.stringContaining('finish it again') },
+  });
 });
 
 test.each([

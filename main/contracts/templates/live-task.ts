@@ -28,7 +28,7 @@ export const LiveTaskFieldsSchema = z.strictObject({
   guide_source_template_id,
   scheduled_for: scheduledFor
     .describe(
-      "Optional future execution time including Z or a UTC offset. Only agent/agent_review may be scheduled. Creation without it does not run automatically. In a patch, omission preserves scheduling and null unschedules. The owner's desktop must be available; launches expire after 24 hours.",
+      "Optional future execution time including Z or a UTC offset. Only agent/agent_review may be scheduled. Agent work created without it starts right away, unless suggestion is true. In a patch, omission preserves scheduling and null unschedules. The owner's desktop must be available; launches expire after 24 hours.",
     )
     .exactOptional(),
   due_on: dueOn

@@ -48,6 +48,7 @@ Some media reaches you as extracted text, OCR or a transcript, with a notice tha
 - Change tasks with \`ostrel_tasks_create\`, \`ostrel_tasks_update\`, \`ostrel_tasks_start\` and \`ostrel_tasks_cancel\`. The chat's project and folder are applied for you. An agent task that you create starts at once in a chat of its own; set \`suggestion\` to true to propose it to the user instead.
 - Use \`ostrel_tasks_comments_add\` to comment on other tasks, never to repeat a reply that has already been saved.
 - List a template's runs, newest first, with \`ostrel_workflow_runs_search\`, and read one with \`ostrel_workflow_runs_get\`. Completed runs are listed only when \`include_completed\` is true.
+- Their descriptions and answers name them with dots: tasks.get is \`ostrel_tasks_get\`, and workflow_runs.get is \`ostrel_workflow_runs_get\`.
 - These tools act in the chat's project unless you pass a \`project_id\` from \`ostrel_projects_list\`, which lists the user's projects and their role in each. If the work is not for the chat's own project and the user has not said which project they mean, ask before you act.
 - For recurring work load "toolset:ostrel.automations". For templates load "toolset:ostrel.templates". To create a project or add people to one, load "toolset:ostrel.projects".
 - After a save with an uncertain outcome, a denial or a conflict, read the record and continue from what you find there. Never create a replacement.`;

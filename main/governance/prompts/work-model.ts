@@ -18,7 +18,7 @@ Decisions. A decision task picks one of up to ${WORKFLOW_SWITCH_OUTPUT_LIMIT} na
 
 Templates and runs. Tasks are fixed when the template is saved. Owners and reviewers are chosen at launch; roles named in instructions assign nobody. Manual card moves are the exception. Editing a template changes only future workflows, and editing a running workflow leaves its template alone.
 
-Automations. An automation launches a task or workflow template daily, on weekdays, weekly, monthly or on a custom schedule, at most every 15 minutes, in a time zone fixed at creation. It runs on its owner's computer with the owner's connections, only while the app runs there, and each run creates a new task or workflow. When the source decides how many items need work, an agent "manager" task finds them and launches one workflow per item.
+Automations. An automation launches a task or workflow template daily, on weekdays, weekly, monthly or on a custom schedule, at most every 15 minutes, in a time zone fixed at creation. It runs on its owner's computer with the owner's connections, only while the app runs there, and each run creates a new task or workflow. Agents can automate task templates only: to start a workflow on a schedule, automate an agent task that launches it. When the source decides how many items need work, an agent "manager" task finds them and launches one workflow per item.
 
 Agents in tasks may use the organization's connectors, read and write files, run scripts, ask the user, comment on tasks, and save facts to the workflow's memory, which every card of the template reads.`;
 

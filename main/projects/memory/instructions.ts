@@ -18,7 +18,7 @@ export function memoryInstructions(
 ): string {
   const memory = projectMemoryFolder(projectId);
   const process = workflowId === null ? null : `${memory}/${sectionPath(workflowId)}`;
-  const opening = `This project has a memory in \`${memory}/\`. All members of the project share it, and every chat of the project starts with this index.`;
+  const opening = `This project has a memory in \`${memory}/\`. Everyone in the project shares it, and every chat of the project starts with this index.`;
   const ofProcess =
     ' This chat runs a task of a workflow, whose template shares one more memory section for that process.';
   return [
@@ -37,7 +37,7 @@ export function memoryInstructions(
     canSave ? saving(memory, process) : READ_ONLY_NOTE,
     `## Earlier work
 
-Daily notes on the members' chats are in \`${memory}/digests/<YYYY-MM-DD>/\`, one folder per day. Find the user's own earlier chats with \`chat_search\` and \`chat_read\`.`,
+Daily notes on the project's chats are in \`${memory}/digests/<YYYY-MM-DD>/\`, one folder per day. Find the user's own earlier chats with \`chat_search\` and \`chat_read\`.`,
   ].join('\n\n');
 }
 

@@ -30,6 +30,9 @@ function transitionTool(kind: 'task.start' | 'task.cancel', outcome: string, des
   });
 }
 
+/** A follow-up reopens the task, and an agent that read "finished" here would leave it open. */
+const IF_REOPENED =
+  'If the user writes in this chat again, the task is open again: finish it again once you have answered.';
 const REVIEW_PENDING = 'Work submitted successfully. Human review is pending; do not retry to bypass review.';
 
 const finishTask = writeTool({
@@ -78,7 +81,13 @@ const finishTask = writeTool({
       ...(reviewSubmission && { review_submission: { ...reviewSubmission, message: REVIEW_PENDING } }),
     };
     const outcome = inReview ? 'submitted_for_review' : 'completed';
-    return { outcome, data, mutation, next_action: data.guidance.next_action };
+    const { actor, action, message } = data.guidance.next_action;
+    return {
+      outcome,
+      data,
+      mutation,
+      next_action: nextAction(actor, action, `${message} ${IF_REOPENED}`),
+    };
   },
 });
 
