@@ -1,7 +1,7 @@
 import { MailOpen, Mails, SquarePen } from 'lucide-react';
 import { useState } from 'react';
 import { MAIL_CALENDAR_LIMITS as LIMITS } from '../../../main/contracts/mail/fields.ts';
-import type { MailAccount } from '../../../main/contracts/mail/mail-records.ts';
+import type { MailAccount, MailMessage } from '../../../main/contracts/mail/mail-records.ts';
 import type { MailListQuery } from '../../../main/contracts/mail/mail-requests.ts';
 import { OfflineNotice } from '../../app/offline.tsx';
 import { useDelayed } from '../../data/delayed.ts';
@@ -48,6 +48,7 @@ function Mailboxes({ accounts }: { readonly accounts: readonly [MailAccount, ...
   const [filter, setFilter] = useState<MailListQuery['filter']>('all');
   const [typed, setTyped] = useState('');
   const [selection, setSelection] = useState<readonly string[]>([]);
+  const [lastRead, setLastRead] = useState<MailMessage | null>(null);
   const search = useDelayed(typed.replace(/\p{Cc}/gu, ' ').trim(), SEARCH_PAUSE_MS) || null;
 
   const account = accounts.find(({ id }) => id === chosen?.accountId) ?? accounts[0];
@@ -91,7 +92,8 @@ function Mailboxes({ accounts }: { readonly accounts: readonly [MailAccount, ...
       .map(({ id, subject }) => ({
         kind: 'mail_thread',
         label: subject || t('mail.noSubject'),
-        reference: { threadId: id },
+        // Outlook's tools find a mail by its message alone.
+        reference: { threadId: id, ...(lastRead?.threadId === id && { messageId: lastRead.id }) },
       })),
   ];
   const context = { account, folders, folder, onLeft: leave };
@@ -166,6 +168,7 @@ function Mailboxes({ accounts }: { readonly accounts: readonly [MailAccount, ...
               listed={threads.find(({ id }) => id === openId)}
               takesFocus={stepwise}
               onWrite={newMail.openWith}
+              onRead={setLastRead}
             />
           )}
         </section>

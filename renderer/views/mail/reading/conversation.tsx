@@ -1,6 +1,6 @@
 import { CalendarDays, Tag } from 'lucide-react';
 import { useEffect, useEffectEvent, useRef } from 'react';
-import type { MailThreadSummary } from '../../../../main/contracts/mail/mail-records.ts';
+import type { MailMessage, MailThreadSummary } from '../../../../main/contracts/mail/mail-records.ts';
 import { useNavigation } from '../../../app/route.tsx';
 import { useTexts } from '../../../i18n/context.tsx';
 import { Button } from '../../../parts/button.tsx';
@@ -24,9 +24,17 @@ interface ConversationProps extends ThreadContext {
   /** Where it replaces the list. */
   readonly takesFocus: boolean;
   readonly onWrite: OpenLetter;
+  readonly onRead: (newest: MailMessage) => void;
 }
 
-export function Conversation({ threadId, listed, takesFocus, onWrite, ...context }: ConversationProps) {
+export function Conversation({
+  threadId,
+  listed,
+  takesFocus,
+  onWrite,
+  onRead,
+  ...context
+}: ConversationProps) {
   const { account, folder } = context;
   const { t } = useTexts();
   const { go } = useNavigation();
@@ -62,6 +70,9 @@ export function Conversation({ threadId, listed, takesFocus, onWrite, ...context
     window.addEventListener('focus', onFocus, { once: true });
     return () => window.removeEventListener('focus', onFocus);
   }, [newestId]);
+  useEffect(() => {
+    if (newest) onRead(newest);
+  }, [newest, onRead]);
   useEffect(() => {
     if (takesFocus) heading.current?.focus();
   }, [takesFocus]);
