@@ -223,10 +223,12 @@ describe.each([
     const { page } = mara;
     const file = path.join(testFolder(), 'order.csv');
     writeFileSync(file, 'Bags,40');
-    await write('jonas', `Order by ${name}`, 'Forty bags.');
+    await write('the roastery', `Order by ${name}`, 'Forty bags.');
     await page.press('Control+Enter');
-    await shows('“jonas” is not an email address.');
-    await keys.fill('To', JONAS);
+    await shows('“the roastery” is not an email address.');
+    // Tab takes the colleague whose name this begins.
+    await keys.fill('To', 'jona');
+    await page.find('option', /jonas@/);
     await keys.use('Cc, Bcc');
     await keys.fill('Bcc', 'elif@northfold.example');
     await mara.chooseInDialog(file);
