@@ -196,11 +196,14 @@ function attentionCard(
       ],
     };
   }
+  // Its last reply tells whether the agent asks for something, or is done.
+  const hasEnded = chat !== undefined && chat.question === undefined && task.runStatus !== 'cancelled';
+  const answerText = hasEnded ? null : t('tasks.cards.questionText');
   return {
     tone: 'waiting',
     title: t(waitTitle(task, reader)),
-    text: chat ? (chat.question ?? t('tasks.cards.questionText')) : t('taskAgent.elsewhere'),
-    ...(!chat && { quotes: 'question' }),
+    text: chat ? (chat.question ?? answerText) : t('taskAgent.elsewhere'),
+    ...((!chat || hasEnded) && { quotes: 'question' }),
     steps: chat
       ? // The cloud takes an agent's work for done only once its turn has ended.
         [...chatSteps(reader, t('tasks.answer')), ...(chat.question === undefined ? steps : [])]

@@ -53,3 +53,10 @@ test('a run that the usage limit stopped says so', () => {
   const member = { userId: 'me', agentsReady: true, now: new Date(), texts: createTexts('en', en) };
   expect(taskCard(task as unknown as Task, member)?.text).toMatch(/usage limit/);
 });
+
+test('a turn that has ended shows what the agent said last, and promises nothing', () => {
+  const member = { userId: 'me', agentsReady: true, now: new Date(), texts: createTexts('en', en) };
+  const ended = { isWorking: false, needsApproval: false, question: undefined };
+  const card = taskCard({ ...TASK, ...WAITING } as unknown as Task, { ...member, chat: ended });
+  expect(card).toMatchObject({ quotes: 'question', text: null });
+});
