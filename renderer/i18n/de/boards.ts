@@ -29,8 +29,9 @@ export const boards: Translation<typeof source> = {
   noStages: 'Dieser Workflow hat keine Phasen',
   empty: 'Noch keine Boards',
   choose: 'Board wählen',
-  unused: 'In diesem Projekt läuft noch nichts',
-  unusedText: 'Wählen Sie das Board, auf dem seine Einträge stehen sollen.',
+  unused: 'Dieses Projekt nutzt noch kein Board',
+  unusedText:
+    'Wählen Sie das Board, auf dem seine Einträge stehen sollen. Workflows ohne Phasen finden Sie unter „Workflows“.',
   emptyText: 'Eine Workflow-Vorlage mit Phasen bekommt hier ihr Board.',
   yes: 'Ja',
   no: 'Nein',

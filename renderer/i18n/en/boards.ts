@@ -26,8 +26,9 @@ export const boards = {
   noStages: 'This workflow has no stages',
   empty: 'No boards yet',
   choose: 'Choose a board',
-  unused: 'Nothing runs in this project yet',
-  unusedText: 'Choose the board on which its items should move.',
+  unused: 'This project uses no board yet',
+  unusedText:
+    'Choose the board on which its items should move. Workflows without stages stand under “Workflows”.',
   emptyText: 'A workflow template with stages gets its board here.',
   yes: 'Yes',
   no: 'No',

@@ -29,8 +29,9 @@ export const boards: Translation<typeof source> = {
   noStages: 'Este flujo de trabajo no tiene fases',
   empty: 'Aún no hay tableros',
   choose: 'Elige un tablero',
-  unused: 'Aún no hay nada en marcha en este proyecto',
-  unusedText: 'Elige el tablero por el que pasarán sus elementos.',
+  unused: 'Este proyecto aún no usa ningún tablero',
+  unusedText:
+    'Elige el tablero por el que pasarán sus elementos. Los flujos de trabajo sin fases están en «Flujos».',
   emptyText: 'Una plantilla de flujo de trabajo con fases tendrá aquí su tablero.',
   yes: 'Sí',
   no: 'No',

@@ -29,8 +29,9 @@ export const boards: Translation<typeof source> = {
   noStages: 'Ce workflow n’a pas d’étapes',
   empty: 'Pas encore de tableau',
   choose: 'Choisir un tableau',
-  unused: 'Rien n’est encore en cours dans ce projet',
-  unusedText: 'Choisissez le tableau que ses éléments parcourront.',
+  unused: 'Ce projet n’utilise encore aucun tableau',
+  unusedText:
+    'Choisissez le tableau que ses éléments parcourront. Les workflows sans étapes se trouvent sous « Workflows ».',
   emptyText: 'Un modèle de workflow avec des étapes aura son tableau ici.',
   yes: 'Oui',
   no: 'Non',

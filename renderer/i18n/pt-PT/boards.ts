@@ -29,8 +29,9 @@ export const boards: Translation<typeof source> = {
   noStages: 'Este fluxo de trabalho não tem fases',
   empty: 'Ainda não há quadros',
   choose: 'Escolher um quadro',
-  unused: 'Ainda não há nada em curso neste projeto',
-  unusedText: 'Escolha o quadro por onde os itens deste projeto vão passar.',
+  unused: 'Este projeto ainda não usa nenhum quadro',
+  unusedText:
+    'Escolha o quadro por onde os itens deste projeto vão passar. Os fluxos de trabalho sem fases estão em «Fluxos».',
   emptyText: 'Um modelo de fluxo de trabalho com fases terá aqui um quadro.',
   yes: 'Sim',
   no: 'Não',
