@@ -11,6 +11,7 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { setDefaultCACertificates } from 'node:tls';
 import { afterAll, beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { BackendControl } from '../standins/backend/control/listener.ts';
@@ -366,6 +367,20 @@ describe.for(CASES)('$name', ({ play, told, shown, onPlans }) => {
 });
 
 describe.for(PLANS)('only on $name', ({ name, cli, modelId }) => {
+  test('a revert leaves a file that the member had changed before the agent did', SLOW, async () => {
+    const { chat, read, directory } = await newChat(modelId);
+    const input = { filePath: path.join(directory, 'notes.txt'), content: 'of both' };
+    await control.answer({ steps: ['Hm.', { hold: true }, { call: 'write', input }] }, { steps: ['Done.'] });
+    const { id: messageId } = await chat.send('One');
+    await expect.poll(() => chat.streamed(), PATIENCE).toBe('Hm.');
+    writeFileSync(input.filePath, 'of the member');
+    await wait(500);
+    await control.release();
+    await chat.next('execution.finished');
+    await chat.ask('sessions.revert', { messageId, partId: null });
+    expect(read('notes.txt')).toBe('of both');
+  });
+
   test('queued prompts run in turn, and outside Git a revert rewinds only the chat', SLOW, async () => {
     const { chat, read, directory } = await newChat(modelId, false);
     await control.answer({ for: 'title', steps: ['Counting'] });
