@@ -100,9 +100,12 @@ function argumentsOf({ state: { input } }: EngineToolPart): string {
 /** The texts that a command names, one of which may be the script that it runs. */
 async function scriptsOf(call: EngineToolPart): Promise<string> {
   if (call.tool !== 'bash') return '';
-  const texts = Object.keys(foundBy(call)).map(async (file) =>
-    (await stat(file)).size > MAX_SCRIPT_BYTES ? '' : readFile(file, 'utf8'),
-  );
+  const texts = Object.keys(foundBy(call)).map(async (file) => {
+    const facts = await stat(file);
+    // Whoever opens a pipe waits for its other end, and some files of the system, which say 0 bytes, never end.
+    const isText = facts.isFile() && facts.size > 0 && facts.size <= MAX_SCRIPT_BYTES;
+    return isText ? readFile(file, 'utf8') : '';
+  });
   return (await Promise.allSettled(texts))
     .map((text) => (text.status === 'fulfilled' ? text.value : ''))
     .join('\n');
