@@ -86,6 +86,7 @@ const LINUX_STARTUP_FILES = [
   // The agent for keys starts what these name, at the request of any program.
   '.gnupg/gpg-agent.conf',
   '.gnupg/scdaemon.conf',
+  '.gnupg/dirmngr.conf',
 ];
 const LINUX_STARTUP = [
   ...LINUX_STARTUP_FOLDERS,
@@ -99,6 +100,7 @@ const LINUX_STARTUP = [
   '.bash_logout',
   '.bash_aliases',
   '.bash_completion',
+  '.config/bash_completion',
   '.inputrc',
   '.zshenv',
   '.zprofile',
@@ -120,6 +122,8 @@ const LINUX_STARTUP = [
   '.gnomerc',
   '.pam_environment',
   '.config/user-dirs.dirs',
+  '.config/user-tmpfiles.d',
+  '.local/share/user-tmpfiles.d',
   '.config/autostart-scripts',
   // Desktops and window managers.
   '.config/xfce4',
@@ -136,11 +140,20 @@ const LINUX_STARTUP = [
   '.config/bspwm',
   '.config/sxhkd',
   '.config/qtile',
+  '.config/herbstluftwm',
+  '.config/river',
+  '.config/wayfire.ini',
+  '.xmonad',
+  '.fluxbox',
+  '.icewm',
+  '.vnc/xstartup',
   '.local/share/cinnamon',
   '.local/share/plasma',
   '.local/share/kwin',
   '.local/share/nautilus-python',
   '.local/share/nemo-python',
+  '.local/share/caja-python',
+  '.local/share/thumbnailers',
   // Libraries that load others.
   '.gtkrc-2.0',
   '.config/gtk-2.0',
@@ -151,6 +164,9 @@ const LINUX_STARTUP = [
   '.config/pipewire',
   '.config/wireplumber',
   '.local/share/pki',
+  // What arriving mail runs.
+  '.forward',
+  '.procmailrc',
   // What connections run.
   '.ssh/rc',
   '.ssh/environment',

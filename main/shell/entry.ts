@@ -1,9 +1,11 @@
 import process from 'node:process';
 import { setFlagsFromString } from 'node:v8';
 import { createPlatform } from '../../platform/index.ts';
+import { forbidMemoryDumps } from '../support/memory-dumps.ts';
 
 // Also where it was started without `WITHOUT_DEBUGGER`.
 process.on('SIGUSR1', () => undefined);
+forbidMemoryDumps();
 // Every relayed model request leaves a copy of its chat as garbage, for which V8 would grow the heap by 150 MB and more.
 setFlagsFromString('--semi-space-growth-factor=1');
 setFlagsFromString('--heap-growing-percent=30');

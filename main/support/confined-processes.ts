@@ -1,6 +1,6 @@
 // Tells the processes of agents' commands from all others, also when they run in the background, have left their
 // parents behind, or have gone into further namespaces.
-import { readdir, readFile } from 'node:fs/promises';
+import { readdir, readFile, stat } from 'node:fs/promises';
 import process from 'node:process';
 
 /** Linux no longer counts file locks, and nobody may raise a limit again that was lowered. */
@@ -9,6 +9,8 @@ const MARKING = `ulimit -x ${MARK} 2>/dev/null || ulimit -w ${MARK}; exec "$@"`;
 const MAX_KILL_ROUNDS = 20;
 /** `gpg` starts these by itself, for good. They only wait, and the next one starts its own. */
 const WAITING: ReadonlySet<string> = new Set(['gpg-agent', 'keyboxd', 'dirmngr', 'scdaemon']);
+/** Places in /proc/PID/stat, counted from behind the name. */
+const [STATE, THREADS] = [0, 17];
 const MARKED = new RegExp(String.raw`^Max file locks +\d+ +(\d+) `, 'm');
 
 /** The words that mark the program after them with all that it starts. Shells differ in the letter for this limit. */
@@ -61,7 +63,12 @@ async function confinedProcesses(): Promise<Map<string, string>> {
 async function confinedName(pid: string): Promise<string | undefined> {
   const read = (name: string) => readFile(`/proc/${pid}/${name}`, 'utf8').catch(() => '');
   if (Number(MARKED.exec(await read('limits'))?.[1] ?? Infinity) > MARK) return undefined;
-  const [, name, state] = /\((.*)\) (\w)/s.exec(await read('stat')) ?? [];
-  // One that has ended stays in the list until its parent asks for it, which a halted one never does.
-  return state === 'Z' ? undefined : name;
+  // Another user's are theirs to watch.
+  const { uid } = await stat(`/proc/${pid}`).catch(() => ({ uid: -1 }));
+  if (uid !== process.getuid?.()) return undefined;
+  const [, name, facts = ''] = /\((.*)\) (.*)/s.exec(await read('stat')) ?? [];
+  // One that has ended stays in the list until its parent asks for it, which a halted one never does. It also looks so
+  // when only its first thread has ended.
+  const fields = facts.split(' ');
+  return fields[STATE] === 'Z' && Number(fields[THREADS]) <= 1 ? undefined : name;
 }

@@ -8,6 +8,7 @@ import { RELAUNCH_MESSAGE, RELAUNCHED } from '../../platform/host/life.ts';
 import { askInstance } from '../../platform/host/local-socket.ts';
 import { readApplicationFacts } from '../../platform/host/system.ts';
 import { RUNTIME_FLAGS } from '../../main/support/child-process.ts';
+import { forbidMemoryDumps } from '../../main/support/memory-dumps.ts';
 import { BackendFolderInUseError } from '../../standins/backend/folder-lock.ts';
 import { type Backend, DEVELOPMENT_PORTS, startBackend } from '../../standins/backend/main.ts';
 import { runtimeSettings } from '../../standins/backend/settings.ts';
@@ -135,6 +136,7 @@ async function drawWindow(child: ChildProcess): Promise<void> {
 }
 
 await runCommand(async (words, { beforeEnd }) => {
+  forbidMemoryDumps();
   const upstream = takeUpstream();
   await assertDisplayAnswers(process.env);
   await buildDevelopment();

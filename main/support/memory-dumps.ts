@@ -1,0 +1,12 @@
+import { spawnSync } from 'node:child_process';
+import process from 'node:process';
+
+/**
+ * An agent's command can crash any program of the member's, and Linux would then write its memory to a file, with every
+ * login in it. Nobody may raise this limit again, and all that is started from here inherits it.
+ */
+export function forbidMemoryDumps(): void {
+  if (process.platform !== 'linux') return;
+  // By its full name, since commands can write into folders of the PATH.
+  spawnSync('/usr/bin/prlimit', ['--core=0:0', '--pid', String(process.pid)]);
+}
