@@ -36,8 +36,8 @@ export type Tasks = ReturnType<typeof createTasks>;
 /** The executor of agent tasks, and what tells it and the cloud how their chats are doing. */
 export function createTasks(context: ApplicationContext, needs: TaskNeeds) {
   const { cloud, product, record } = context;
-  const executor = createExecutor(context, needs);
-  const attention = new DesktopTaskAttention({
+  const executor = createExecutor(context, needs, () => attention.idle());
+  const attention: DesktopTaskAttention = new DesktopTaskAttention({
     bindings: needs.projects.bindings,
     isActiveOrganization: (id) => cloud.localData.access?.scope.organizationId === id,
     cloud: cloud.cloud.collaboration,
@@ -75,6 +75,7 @@ const targets = (taskId: string) => ({ taskIds: [taskId], workflowIds: [] });
 function createExecutor(
   context: ApplicationContext,
   { projects, catalog, capabilities, coordinator, chatState, engineRecovery, itemChatWake, plans }: TaskNeeds,
+  chatsHeard: () => Promise<void>,
 ) {
   const { cloud, engine, files, options, product, record } = context;
   const { localData, session, projectDirectory } = cloud;
@@ -89,6 +90,7 @@ function createExecutor(
     presence: options.presence,
     bindings: projects.bindings,
     chatSubagents: capabilities.subagentJournal,
+    chatsHeard,
     async hasQueuedMessages(sessionId, promptId) {
       const organizationId = openOrganization();
       if (!organizationId) return true;

@@ -84,6 +84,11 @@ export class DesktopTaskAttention {
     if (counts) await this.observeThen(event, () => undefined);
   }
 
+  /** Settles when all events so far have been handled. */
+  idle(): Promise<void> {
+    return this.#queue.idle();
+  }
+
   /** Runs the follow-up right after the event, unless that is an end which does not end the run's turn. */
   observeThen(event: HarnessEvent, followUp: () => Promise<void> | void): Promise<void> {
     return this.#queue.run(async () => {

@@ -35,6 +35,8 @@ export interface TaskAgentExecutorOptions {
   readonly presence: SystemPresence;
   readonly bindings: Pick<DeviceStateHarnessSessionBindingStore, 'get' | 'linkTask'>;
   readonly chatSubagents: ChatSubagentJournal;
+  /** Settles when the executor has been told of all that the chats did so far. */
+  readonly chatsHeard: () => Promise<void>;
   /** Whether the chat holds a queued or unsent prompt other than this one. */
   readonly hasQueuedMessages: (sessionId: string, promptMessageId: string) => Promise<boolean>;
   /** Null when nobody can tell. */

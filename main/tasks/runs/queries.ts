@@ -43,13 +43,13 @@ export async function executionContext(
   sessionId: string,
   signal?: AbortSignal,
 ): Promise<TaskExecutionContext> {
+  const patience = deadlineSignal(ACCEPTANCE_WAIT_MS, signal && [signal], state.scheduler);
+  // A quick agent asks before its own answer has been heard of here, and would be told to wait for its own prompt.
+  await raceSignal(state.options.chatsHeard(), patience).catch(() => undefined);
   const acceptance = state.acceptedPromptWork.get(taskId);
   const isAccepted =
     !acceptance ||
-    (await raceSignal(
-      acceptance,
-      deadlineSignal(ACCEPTANCE_WAIT_MS, signal && [signal], state.scheduler),
-    ).then(
+    (await raceSignal(acceptance, patience).then(
       () => true,
       () => false,
     ));

@@ -220,6 +220,15 @@ describe('a wait for the member', () => {
     expect([chat.session.state, computer.journal.read(id)?.retired]).toEqual(['idle', true]);
   });
 
+  test('is over for an agent that acts at once on the follow-up', async () => {
+    const { id, chat } = await launched();
+    await answer(chat, 'Forty bags.');
+    computer.engine.prompt(chat, `msg_${randomUUID()}`, 'And one more thing.');
+    const context = await computer.executor.executionContext(id, chat.session.id);
+    await office.settle();
+    expect(context).toMatchObject({ state: 'current', launchId: (await office.task(id)).run_id });
+  });
+
   test('lasts, after a dismissed question, until a fresh prompt', async () => {
     const { id, chat } = await launched();
     await ask(chat);

@@ -87,6 +87,7 @@ export class Computer {
       presence: { present: () => !this.asleep, subscribe: (listener) => this.#power.add(listener) },
       bindings,
       chatSubagents: new ChatSubagentJournal(this.#time.now),
+      chatsHeard: () => attention.idle(),
       hasQueuedMessages: async () => false,
       projectFolderHere: async () => true,
       subscribeFolderChanges: () => () => {},
@@ -101,7 +102,7 @@ export class Computer {
       record: (event) => void this.diagnostics.push(event),
       ...more,
     });
-    const attention = new DesktopTaskAttention({
+    const attention: DesktopTaskAttention = new DesktopTaskAttention({
       bindings,
       cloud,
       runs: executor,
