@@ -264,6 +264,17 @@ test.each([
   expect(outcome).toMatchObject(code ? { code } : { displayName: 'notes.md' });
 });
 
+test("a link in a colleague's task opens the file where this member has the project", async () => {
+  const { device, application } = harnessOn({
+    loadWorkspaceTask: async () =>
+      ({ id: TASK, organizationId: ACME, ownerId: TOMAS, projectId: 'project' }) as never,
+    projectFileLocation: async (projectId, names) => device.write([projectId, ...names].join('/')),
+  });
+  const click = { kind: 'resolve-task-file', taskId: TASK, href: './lists/shopping%20list.csv' };
+  const file = await application.resolveTaskFile(click as never);
+  expect(file).toMatchObject({ displayName: 'shopping list.csv' });
+});
+
 test('a click may name any file, but not for a member who has left meanwhile', async () => {
   const { device, application } = harnessOn();
   await device.bindings.save(chat('a'));

@@ -49,7 +49,7 @@ export function resolveWorkspace(
 
 /** Only a workflow whose tasks ran here before projects existed keeps such a folder; no new one is made. */
 async function workflowFolder(services: ApplicationServices, guard: Fence, taskId: string | null) {
-  const workflowId = taskId && (await ownTask(services, guard, taskId)).workflowId;
+  const workflowId = taskId && (await knownTask(services, guard, taskId)).workflowId;
   if (!workflowId) throw refusal('not_found');
   const generalWorkspace = { kind: 'workflow', id: workflowId } as const;
   const exists = await guard.after(
@@ -59,7 +59,11 @@ async function workflowFolder(services: ApplicationServices, guard: Fence, taskI
   return generalWorkspace;
 }
 
-async function ownTask(services: ApplicationServices, guard: Fence, taskId: string): Promise<WorkspaceTask> {
+export async function knownTask(
+  services: ApplicationServices,
+  guard: Fence,
+  taskId: string,
+): Promise<WorkspaceTask> {
   const { organizationId } = guard.scope;
   const task = await guard.after(services.loadWorkspaceTask(organizationId, taskId));
   if (task && isSameId(task.id, taskId) && isSameId(task.organizationId, organizationId)) return task;
@@ -72,7 +76,7 @@ export async function taskWorkspace(
   guard: Fence,
   taskId: string,
 ): Promise<string | null> {
-  const saved = await guard.after(services.resolveTaskWorkspace(await ownTask(services, guard, taskId)));
+  const saved = await guard.after(services.resolveTaskWorkspace(await knownTask(services, guard, taskId)));
   if (saved === null) return null;
   const isOwn =
     saved.owner_id === guard.scope.accountId && saved.device_id === taskExecutionDevice(guard, timestamp());

@@ -8,7 +8,7 @@ import { isInside } from '../../support/contained-path.ts';
 import { isPathMissing } from '../../support/missing-file.ts';
 import type { RequestOf } from '../attachments/chat-actions.ts';
 import { localMarkdownPath, relativeMarkdownPath } from '../resources/markdown-targets.ts';
-import { resolveWorkspace, taskWorkspace } from './chat-folders.ts';
+import { knownTask, resolveWorkspace, taskWorkspace } from './chat-folders.ts';
 import { mapErrors, refusal } from './failures.ts';
 import type { ApplicationServices } from './options.ts';
 import { fence, ownBinding, type Fence } from './scope.ts';
@@ -20,9 +20,13 @@ export function resolveTaskFile(
   return mapErrors(async () => {
     const guard = currentFence(services);
     const target = relativeMarkdownPath(href);
-    const workspaceHandleId = target && (await taskWorkspace(services, guard, taskId));
-    if (!target || !workspaceHandleId) throw refusal('not_authorized');
-    const { organizationId } = guard.scope;
+    if (!target) throw refusal('not_authorized');
+    const { ownerId, projectId } = await knownTask(services, guard, taskId);
+    const { accountId, organizationId } = guard.scope;
+    // A colleague's agent worked in the project's folder, which each member has in a place of their own.
+    if (projectId && ownerId !== accountId) return projectFile(services, guard, projectId, entryPath(target));
+    const workspaceHandleId = await taskWorkspace(services, guard, taskId);
+    if (!workspaceHandleId) throw refusal('not_authorized');
     const { directory } = await services.resources.resolveWorkspace({ organizationId, workspaceHandleId });
     return fileInside(services, guard, directory, target);
   });
@@ -33,9 +37,7 @@ export function resolveProjectFile(
   request: RequestOf<'resolve-project-file'>,
 ): Promise<PublicAttachment> {
   return mapErrors(async () => {
-    const guard = currentFence(services);
-    const place = await guard.after(services.projectFileLocation(request.projectId, request.path));
-    return clickedFile(services, guard, found(place));
+    return projectFile(services, currentFence(services), request.projectId, request.path);
   });
 }
 
@@ -70,6 +72,18 @@ export function resolveMarkdownImage(
     );
   });
 }
+
+async function projectFile(
+  services: ApplicationServices,
+  guard: Fence,
+  projectId: string,
+  names: readonly string[],
+) {
+  const place = await guard.after(services.projectFileLocation(projectId, names));
+  return clickedFile(services, guard, found(place));
+}
+
+const entryPath = (target: string) => path.posix.normalize(target.replaceAll('\\', '/')).split('/');
 
 function currentFence(services: ApplicationServices): Fence {
   const { access } = services.localData;
