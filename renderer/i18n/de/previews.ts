@@ -5,6 +5,7 @@ export const previews: Translation<typeof source> = {
   content: 'Inhalt der Datei',
   reload: 'Neu laden',
   stale: '{reason}. So sah sie zuletzt aus.',
+  frontMatter: 'Über diese Datei',
   empty: 'Diese Datei ist leer',
   truncated: 'Nur ein Teil wird gezeigt. Öffnen Sie die Datei in einer anderen App, um sie ganz zu sehen.',
   notOpened:

@@ -2,6 +2,7 @@ export const previews = {
   content: 'Content of the file',
   reload: 'Load again',
   stale: '{reason}. This is how it was last seen.',
+  frontMatter: 'About this file',
   empty: 'This file is empty',
   truncated: 'Only a part is shown. Open the file in another app to see all of it.',
   notOpened:

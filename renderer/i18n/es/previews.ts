@@ -5,6 +5,7 @@ export const previews: Translation<typeof source> = {
   content: 'Contenido del archivo',
   reload: 'Volver a cargar',
   stale: '{reason}. Así estaba la última vez.',
+  frontMatter: 'Acerca de este archivo',
   empty: 'Este archivo está vacío',
   truncated: 'Solo se muestra una parte. Abre el archivo en otra aplicación para verlo entero.',
   notOpened:

@@ -5,6 +5,7 @@ export const previews: Translation<typeof source> = {
   content: 'Contenu du fichier',
   reload: 'Recharger',
   stale: '{reason}. Voici son dernier état.',
+  frontMatter: 'À propos de ce fichier',
   empty: 'Ce fichier est vide',
   truncated: 'Seule une partie est affichée. Ouvrez le fichier dans une autre application pour tout voir.',
   notOpened:

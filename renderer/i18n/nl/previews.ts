@@ -5,6 +5,7 @@ export const previews: Translation<typeof source> = {
   content: 'Inhoud van het bestand',
   reload: 'Opnieuw laden',
   stale: '{reason}. Dit is de laatst geziene versie.',
+  frontMatter: 'Over dit bestand',
   empty: 'Dit bestand is leeg',
   truncated: 'Alleen een deel wordt getoond. Open het bestand in een andere app om alles te zien.',
   notOpened:

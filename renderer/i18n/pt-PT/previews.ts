@@ -5,6 +5,7 @@ export const previews: Translation<typeof source> = {
   content: 'Conteúdo do ficheiro',
   reload: 'Voltar a carregar',
   stale: '{reason}. Era assim da última vez.',
+  frontMatter: 'Sobre este ficheiro',
   empty: 'Este ficheiro está vazio',
   truncated: 'Só é mostrada uma parte. Abra o ficheiro noutra aplicação para ver tudo.',
   notOpened:

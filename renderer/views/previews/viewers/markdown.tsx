@@ -11,6 +11,7 @@ import { useRuntime } from '../../../data/context.tsx';
 import { useTexts } from '../../../i18n/context.tsx';
 import { Button } from '../../../parts/button.tsx';
 import { focusSoon } from '../../../parts/focus.ts';
+import { Fold } from '../../../parts/fold.tsx';
 import { MarkdownTargetsContext, type MarkdownTargets } from '../../../parts/markdown/links.tsx';
 import { Markdown } from '../../../parts/markdown/markdown.tsx';
 import { useChats } from '../../chats/state/context.tsx';
@@ -79,7 +80,13 @@ export default function MarkdownViewer(props: MarkdownProps) {
       {truncated && <Notice>{t('previews.truncated')}</Notice>}
       <Scroller className={css.desk}>
         <div className={css.paper}>
-          {frontMatter && <pre className={css.frontMatter}>{revealBidi(frontMatter)}</pre>}
+          {frontMatter && (
+            <div className={css.frontMatter}>
+              <Fold folded label={t('previews.frontMatter')}>
+                <pre>{revealBidi(frontMatter)}</pre>
+              </Fold>
+            </div>
+          )}
           <MarkdownTargetsContext value={targets}>
             <Markdown text={text.trim() === '' ? t('previews.empty') : text.slice(head.length)} />
           </MarkdownTargetsContext>
