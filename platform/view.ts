@@ -25,7 +25,7 @@ interface ViewOptions {
   readonly commanded?: (command: ApplicationCommand) => void;
   /** All its windows are closed by now; the next one starts another. */
   readonly browserCrashed?: (errorOutput: string) => void;
-  /** For a file field of an embedded page. */
+  /** For the file fields of pages. */
   readonly chooseFiles?: (owner: AppWindow, multiple: boolean) => Promise<readonly string[]>;
   readonly probe?: ProbeTimes;
   readonly environment?: NodeJS.ProcessEnv;
@@ -63,6 +63,7 @@ export function createView(options: ViewOptions): View {
   const sessions = new Sessions({ program, headless, environment, temporary, report, browserCrashed });
   const partitions = new Partitions({
     startBrowser: (profile) => sessions.startEmbedded(profile),
+    trustCertificates: () => sessions.trustCertificates(),
     guestScript: once(loadGuestScript),
     probe,
     chooseFiles,
@@ -70,7 +71,7 @@ export function createView(options: ViewOptions): View {
   });
   const channels = new Channels(report);
   const screens = new Screens();
-  const parts = { channels, screens, probe, report, commanded };
+  const parts = { channels, screens, probe, chooseFiles, report, commanded };
   const windows = new Windows({ ...parts, focused });
   const ownWindows = new Windows({ ...parts, focused: () => {} });
   return {

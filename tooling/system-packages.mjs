@@ -12,7 +12,7 @@ const OFFICE = ['test', 'trials', 'bench'];
 
 /**
  * A row is met by the first of its `programs` on the search path, by the program that its `setting` names, or when
- * the system's Python has its `module`.
+ * the system's Python has its `module`. Commands under `welcome` run without it, too.
  */
 const SYSTEM_PACKAGES = [
   {
@@ -30,6 +30,8 @@ const SYSTEM_PACKAGES = [
     commands: WINDOW,
   },
   { programs: ['zenity'], packages: ['zenity'], commands: ['start', 'test', 'trials'] },
+  // Tells the agents' browser of a company's certificates. `npm start` also does without.
+  { programs: ['certutil'], packages: ['libnss3-tools'], commands: ['test', 'trials'], welcome: ['start'] },
   { programs: ['Xvfb'], packages: ['xvfb'], commands: SCREEN },
   { programs: ['openbox'], packages: ['openbox'], commands: SCREEN },
   { programs: ['xdotool'], packages: ['xdotool'], commands: ['test', 'trials'] },
@@ -89,13 +91,15 @@ export function hasPythonModule(name) {
   );
 }
 
-/** The Debian packages that the command lacks on this machine. */
+/** The Debian packages that the command lacks on this machine, with those that are merely welcome where others lack. */
 export function missingPackages(command, env) {
   const isMet = ({ programs = [], setting, module }) =>
     Boolean(setting && env[setting]) ||
     Boolean(module && hasPythonModule(module)) ||
     programs.some((program) => isOnPath(program, env));
-  return SYSTEM_PACKAGES.filter((row) => row.commands.includes(command) && !isMet(row)).flatMap(
-    (row) => row.packages,
-  );
+  const missing = SYSTEM_PACKAGES.filter((row) => !isMet(row));
+  if (!missing.some((row) => row.commands.includes(command))) return [];
+  return missing
+    .filter(({ commands, welcome = [] }) => [...commands, ...welcome].includes(command))
+    .flatMap((row) => row.packages);
 }

@@ -1,11 +1,9 @@
 import { spawn, type ChildProcess } from 'node:child_process';
-import path from 'node:path';
 import process from 'node:process';
 import type { Readable, Writable } from 'node:stream';
-import { programEnvironment } from '../../main/support/program-path.ts';
 import { languagesOf } from '../host/system.ts';
+import type { BrowserHome } from './browser-home.ts';
 import { ProtocolPipe, type ProtocolSession } from './protocol.ts';
-import type { WorkFolder } from './work-folder.ts';
 
 /** A windowless browser for untrusted pages. */
 export interface EmbeddedProfile {
@@ -17,13 +15,12 @@ export interface EmbeddedProfile {
 
 interface BrowserOptions {
   readonly program: string;
-  readonly folder: WorkFolder;
-  /** A name in the work folder, or a path. Two browsers never share one. */
+  readonly home: BrowserHome;
+  /** A folder. Two browsers never share one. */
   readonly profile: string;
   readonly proxy?: string | undefined;
   /** Without a display the windows exist only for the protocol. */
   readonly headless: boolean;
-  readonly environment: NodeJS.ProcessEnv;
   readonly report: (fault: unknown) => void;
 }
 
@@ -163,8 +160,9 @@ export class BrowserProcess {
 
   // A launcher that finds no browser becomes one itself, so it gets the same flags and the same leash.
   #spawn(more: readonly string[]): ChildProcess {
-    const { program, folder, profile, proxy = NOWHERE, headless, environment } = this.#options;
-    const args = [`--user-data-dir=${path.resolve(folder.path, profile)}`, `--proxy-server=${proxy}`];
+    const { program, profile, proxy = NOWHERE, headless } = this.#options;
+    const { environment } = this.#options.home;
+    const args = [`--user-data-dir=${profile}`, `--proxy-server=${proxy}`];
     args.push(...FLAGS, ...more);
     if (headless) args.push('--headless=new', '--screen-info={1920x1080}');
     // Where the browser brings few languages of its own it would tell pages that the member reads only those.
@@ -175,12 +173,7 @@ export class BrowserProcess {
     if (mustRunUnsandboxed()) args.push('--no-sandbox', '--test-type');
     const child = spawn(program, args, {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
-      // On some systems the browser starts through a shell script.
-      env: {
-        ...programEnvironment(environment),
-        TMPDIR: folder.temporary,
-        BREAKPAD_DUMP_LOCATION: folder.dumps,
-      },
+      env: environment,
     });
     child.stderr?.setEncoding('utf8').on('data', (text: string) => {
       this.#errorOutput = (this.#errorOutput + text).slice(-MAX_ERROR_OUTPUT_LENGTH);

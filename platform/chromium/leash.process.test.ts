@@ -36,7 +36,8 @@ test('no browser outlives the process that started it, and the next one clears u
     host.kill('SIGKILL');
     await expect.poll(() => processesOf(mark)).toEqual([]);
     await new WorkFolder(tmpdir()).sweep();
-    expect(folders()).toEqual([]);
+    // Another test's browser may have begun to remove it.
+    await expect.poll(folders).toEqual([]);
   } finally {
     host.kill('SIGKILL');
     display?.stop();

@@ -1,4 +1,5 @@
 import type { BrowserProcess } from '../chromium/browser-process.ts';
+import { type FileFieldListener, interceptFileFields } from '../chromium/file-fields.ts';
 import type { PageTarget } from '../chromium/page-targets.ts';
 import type { ProtocolSession } from '../chromium/protocol.ts';
 import type { FromGuest } from '../page/surface/messages.ts';
@@ -6,7 +7,7 @@ import type { FromGuest } from '../page/surface/messages.ts';
 interface FrameListener {
   /** `run` evaluates a script in the world that sent the message. */
   heard(message: FromGuest, run: (script: string) => void): void;
-  fileChooserOpened(multiple: boolean, choose: (files: readonly string[]) => void): void;
+  fileChooserOpened: FileFieldListener;
   popupRequested(address: string): void;
   frameLoaded(address: string): void;
 }
@@ -48,7 +49,7 @@ export class PageFrames {
       worldName: GUEST_WORLD,
       runImmediately: true,
     });
-    session.post('Page.setInterceptFileChooserDialog', { enabled: true });
+    interceptFileFields(session, this.#listener.fileChooserOpened);
     session.post('Target.setAutoAttach', {
       autoAttach: true,
       waitForDebuggerOnStart: true,
@@ -79,12 +80,6 @@ export class PageFrames {
       if (name !== BINDING) return;
       listener.heard(JSON.parse(payload) as FromGuest, (expression) => {
         session.post('Runtime.evaluate', { expression, contextId });
-      });
-    });
-    session.on('Page.fileChooserOpened', ({ mode, backendNodeId }) => {
-      if (backendNodeId === undefined) return;
-      listener.fileChooserOpened(mode === 'selectMultiple', (files) => {
-        session.post('DOM.setFileInputFiles', { backendNodeId, files: [...files] });
       });
     });
     session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {

@@ -8,6 +8,8 @@ import { heldResponse } from './requests.ts';
 import { EmbeddedView, type ViewParts } from './view.ts';
 
 interface PartitionParts extends Omit<ViewParts, 'created'> {
+  /** Resolves once a browser may start. */
+  readonly trustCertificates: () => Promise<void>;
   /** A kept partition's own browser must start with its proxy. */
   readonly browser: (proxy: PartitionProxy | null) => EmbeddedBrowser;
   /** Settles when the partition that had the folder before has released it. */
@@ -85,6 +87,7 @@ export class EmbeddedPartition implements Partition {
     const { folder, connect } = this.#options;
     await this.#parts.folderFree;
     if (folder !== undefined) await ensurePrivateFolder(folder);
+    await this.#parts.trustCertificates();
     if (connect) this.#proxy ??= await PartitionProxy.start(connect);
     return this.#parts.browser(this.#proxy).openContext(this.#options, this.#proxy);
   }

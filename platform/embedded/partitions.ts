@@ -8,6 +8,7 @@ import type { ViewParts } from './view.ts';
 
 interface PartitionsOptions extends Omit<ViewParts, 'created'> {
   readonly startBrowser: (profile: EmbeddedProfile) => BrowserProcess;
+  readonly trustCertificates: () => Promise<void>;
 }
 
 /** A kept partition has a browser of its own. Those in memory share one, which makes a new one quick to open. */

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import process from 'node:process';
 import type { Readable, Writable } from 'node:stream';
+import { BrowserHome } from '../chromium/browser-home.ts';
 import { mustRunUnsandboxed } from '../chromium/browser-process.ts';
 import { ProtocolPipe, type ProtocolSession } from '../chromium/protocol.ts';
 import { WorkFolder } from '../chromium/work-folder.ts';
@@ -44,7 +45,7 @@ const HANDED_OVER =
 export class OutsideBrowser {
   readonly #options: OutsideBrowserOptions;
   readonly #pages = new Map<string, ProtocolSession>();
-  #folder: WorkFolder | null = null;
+  #home: BrowserHome | null = null;
   #pipe: ProtocolPipe | null = null;
   #end: () => void = () => {};
 
@@ -53,7 +54,10 @@ export class OutsideBrowser {
   }
 
   async open(address: string): Promise<void> {
-    this.#pipe ??= this.#start();
+    const home = (this.#home ??= new BrowserHome(new WorkFolder(tmpdir()), 'home', process.env));
+    // The browser itself tells of a site that it does not trust.
+    await home.trustCertificates().catch(() => {});
+    this.#pipe ??= this.#start(home);
     await this.#pipe.browser.send('Target.createTarget', { url: address, newWindow: true });
   }
 
@@ -68,16 +72,15 @@ export class OutsideBrowser {
     return [...this.#pages.values()].at(-1) ?? null;
   }
 
-  #start(): ProtocolPipe {
+  #start(home: BrowserHome): ProtocolPipe {
     const program = this.#options.program();
     if (program === null) throw new Error('No browser is installed that could open the address.');
-    const folder = (this.#folder ??= new WorkFolder(tmpdir()));
-    const args = [`--user-data-dir=${path.join(folder.path, 'outside')}`, ...FLAGS];
+    const args = [`--user-data-dir=${path.join(home.folder, 'profile')}`, ...FLAGS];
     if (this.#options.headless) args.push('--headless=new');
     if (mustRunUnsandboxed()) args.push('--no-sandbox', '--test-type');
     const child: ChildProcess = spawn(program, args, {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
-      env: { ...process.env, TMPDIR: folder.temporary, BREAKPAD_DUMP_LOCATION: folder.dumps },
+      env: home.environment,
     });
     const end = () => child.kill('SIGKILL');
     this.#end = end;

@@ -8,6 +8,8 @@ interface TestView {
   readonly session: WebSession;
   /** What went wrong inside the layer. */
   readonly faults: unknown[];
+  /** What the member chooses in file dialogs. */
+  readonly chosenFiles: string[];
   open(bridgeScript?: string): { readonly window: AppWindow; readonly driver: PageDriver };
   close(): Promise<void>;
 }
@@ -18,10 +20,12 @@ export function openTestView(
   display: string | null = null,
 ): TestView {
   const faults: unknown[] = [];
+  const chosenFiles: string[] = [];
   const view = createView({
     temporary: tmpdir(),
     report: (fault) => faults.push(fault),
     focused: () => {},
+    chooseFiles: async () => chosenFiles,
     probe: { everyMs: 200, patienceMs: 600 },
     environment: { ...process.env, DISPLAY: display ?? '', WAYLAND_DISPLAY: '' },
   });
@@ -36,6 +40,7 @@ export function openTestView(
     view,
     session,
     faults,
+    chosenFiles,
     open(bridgeScript = '') {
       const window = view.ports.windows.create({
         title: 'Test',

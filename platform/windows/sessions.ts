@@ -1,3 +1,6 @@
+import path from 'node:path';
+import { once } from '../../main/support/once.ts';
+import { BrowserHome } from '../chromium/browser-home.ts';
 import { BrowserProcess, type EmbeddedProfile } from '../chromium/browser-process.ts';
 import { WorkFolder } from '../chromium/work-folder.ts';
 import { loadPageScripts, type PageScripts } from '../page-scripts.ts';
@@ -15,17 +18,29 @@ interface SessionsOptions {
   readonly browserCrashed: (errorOutput: string) => void;
 }
 
+/** Made with the first browser. */
+interface Work {
+  readonly folder: WorkFolder;
+  readonly home: BrowserHome;
+  /** Web sites are opened from here; the application's own windows need no certificates. */
+  readonly siteHome: BrowserHome;
+}
+
 export const NO_BROWSER =
   'No browser was found. Install Chromium, or name its program in the setting OSTREL_CHROMIUM.';
 
 export class Sessions implements SessionsPort {
   readonly #options: SessionsOptions;
   readonly #sessions = new Map<string, ViewSession>();
-  #folder: WorkFolder | null = null;
+  #work: Work | null = null;
   #scripts: Promise<PageScripts> | null = null;
   #spare: BrowserProcess | null = null;
   #profiles = 0;
   #version = '';
+  /** For the embedded browsers. Never fails: most sites can be opened without it. */
+  readonly trustCertificates = once(() =>
+    this.#prepare().siteHome.trustCertificates().catch(this.#options.report),
+  );
 
   constructor(options: SessionsOptions) {
     this.#options = options;
@@ -38,7 +53,7 @@ export class Sessions implements SessionsPort {
 
   /** Where the browsers leave the dumps of crashed pages, once one was started. */
   get dumps(): string | null {
-    return this.#folder?.dumps ?? null;
+    return this.#work?.folder.dumps ?? null;
   }
 
   /** Starts a browser for the first session that will need one, so that it gets ready while the runtime still loads. */
@@ -92,16 +107,15 @@ export class Sessions implements SessionsPort {
   }
 
   #start(profile: string | null, embedded?: { headless: true; proxy: string | undefined }): BrowserProcess {
-    const { program, headless, environment, temporary, report } = this.#options;
+    const { program, headless, report } = this.#options;
     if (program === null) throw new Error(NO_BROWSER);
-    this.#folder ??= this.#makeFolder(temporary);
+    const { folder, home, siteHome } = this.#prepare();
     const process = new BrowserProcess({
       program,
       headless,
-      environment,
       report,
-      folder: this.#folder,
-      profile: profile ?? `profile-${++this.#profiles}`,
+      home: embedded ? siteHome : home,
+      profile: profile ?? path.join(folder.path, `profile-${++this.#profiles}`),
       ...embedded,
     });
     process.protocol.send('Browser.getVersion').then(
@@ -111,9 +125,13 @@ export class Sessions implements SessionsPort {
     return process;
   }
 
-  #makeFolder(parent: string): WorkFolder {
-    const folder = new WorkFolder(parent);
-    void folder.sweep().catch(this.#options.report);
-    return folder;
+  #prepare(): Work {
+    if (this.#work !== null) return this.#work;
+    const { environment, temporary, report } = this.#options;
+    const folder = new WorkFolder(temporary);
+    void folder.sweep().catch(report);
+    const home = (name: string) => new BrowserHome(folder, name, environment);
+    this.#work = { folder, home: home('home'), siteHome: home('site-home') };
+    return this.#work;
   }
 }
