@@ -232,12 +232,14 @@ test('keys that open other windows of the browser do nothing, those of the page 
 });
 
 test('the bridge tells where a picked file lies, and nothing of one that the page made', async () => {
+  here.chosenFiles.push(import.meta.filename);
   await inPage("document.body.innerHTML = '<input type=file>'");
-  const { result } = await driver.send('Runtime.evaluate', { expression: "document.querySelector('input')" });
-  await driver.send('DOM.setFileInputFiles', { objectId: result.objectId!, files: [import.meta.filename] });
+  await driver.click('button');
   expect(
     await inPage(`
-      const picked = document.querySelector('input').files[0];
+      const input = document.querySelector('input');
+      if (!input.files[0]) await new Promise((resolve) => { input.onchange = resolve; });
+      const [picked] = input.files;
       return [await api.locate(picked), await api.locate(new File(['x'], 'made.txt'))];
     `),
   ).toEqual([import.meta.filename, '']);

@@ -1,5 +1,6 @@
 import { ListenerSet } from '../../main/contracts/values/listeners.ts';
 import { SerialQueue } from '../../main/support/serial-queue.ts';
+import { interceptFileFields } from '../chromium/file-fields.ts';
 import type { PageTarget } from '../chromium/page-targets.ts';
 import type { ProtocolSession } from '../chromium/protocol.ts';
 import type { ApplicationCommand } from '../page/messages.ts';
@@ -23,6 +24,8 @@ export interface WindowParts {
   readonly channels: Channels;
   readonly screens: Screens;
   readonly probe: ProbeTimes;
+  /** The system's file dialog; no paths when the member cancels. */
+  readonly chooseFiles: (owner: AppWindow, multiple: boolean) => Promise<readonly string[]>;
   readonly report: (fault: unknown) => void;
   readonly focused: (window: AppWindow) => void;
   readonly commanded: (command: ApplicationCommand) => void;
@@ -73,6 +76,7 @@ export class ViewWindow implements AppWindow {
     this.#bounds = { x, y, width, height };
     this.page = new ViewPage({
       settings: page,
+      colour: options.backgroundColour,
       // Every session of this layer is one of these.
       session: page.session as ViewSession,
       channels: parts.channels,
@@ -171,6 +175,11 @@ export class ViewWindow implements AppWindow {
     const { session } = target;
     session.post('Emulation.setDefaultBackgroundColorOverride', {
       color: parseColour(this.#options.backgroundColour),
+    });
+    interceptFileFields(session, (multiple, choose) => {
+      this.#parts.chooseFiles(this, multiple).then((files) => {
+        if (files.length > 0) choose(files);
+      }, this.#parts.report);
     });
     if (!this.#inputEnabled) this.setInputEnabled(false);
     this.#act(() => this.#place(session));
