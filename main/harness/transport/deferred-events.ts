@@ -12,6 +12,11 @@ const DEFERRED: ReadonlySet<EngineEvent['type']> = new Set([
   'session.updated',
 ]);
 
+function canWait(event: EngineEvent): boolean {
+  const begins = event.type === 'session.status' && event.properties.status.type === 'busy';
+  return begins || DEFERRED.has(event.type);
+}
+
 /**
  * Handling the news of an agent's step takes the thread that the agent's next request needs. So it is held back for a
  * moment, or until something comes that a member waits for, such as text or a question. The order stays.
@@ -31,7 +36,7 @@ export async function* deferSteps(source: AsyncGenerator<EngineEvent>): AsyncGen
       next = source.next();
       if (held.length === 0) deadline = monotonicClock() + MAX_DELAY_MS;
       held.push(value);
-      if (!DEFERRED.has(value.type)) yield* release();
+      if (!canWait(value)) yield* release();
     }
     yield* release();
   } catch (error) {

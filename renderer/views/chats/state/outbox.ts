@@ -298,6 +298,8 @@ export class Outbox {
     const send = this.record.get().ordinarySend;
     if (!send) return;
     if (delivery === 'refused') this.#lastRefused = { text: send.prompt.text, messageId: send.messageId };
+    // An admitted prompt that still stands in the record is looked up after a crash, so this can wait for the answer.
+    const delayMs = delivery === 'admitted' ? DRAFT_SAVE_DELAY_MS : 0;
     this.record.change((current) => {
       const entry = withoutSend(current);
       if (delivery === 'admitted') return entry;
@@ -307,7 +309,7 @@ export class Outbox {
       }
       const queuePaused = entry.followUps.length > 0;
       return { ...entry, queuePaused, draft: withPromptRestored(entry.draft, send.draft) };
-    });
+    }, delayMs);
   }
 
   #settleFollowUp(id: HarnessQueuedPrompt['id'], delivery: Delivery): void {
