@@ -178,7 +178,8 @@ export async function publishApprovalEvent(context: AdapterContext, event: Appro
       approvalId,
       count: event.members?.length ?? 1,
     });
-  } else if (!(await restAfterApproval(context, sessionId)) && event.response !== 'reject') {
+  } else if (!(await restAfterApproval(context, sessionId))) {
+    // After a refusal too: the agent reads it and goes on.
     await resumeAfterApproval(context, sessionId);
   }
 }

@@ -237,6 +237,14 @@ test('a turn that another chat began uses nothing that this chat was allowed', a
   expect(await ask(read('/keys'))).toEqual({ allowed: true });
 });
 
+test('an agent whose call was refused is at work again, not waiting for the member', async () => {
+  const { chat, ask, cards, decide } = await running();
+  const call = ask(command('rm'));
+  await cards();
+  await decide('deny');
+  expect([(await call).allowed, chat.binding.state]).toEqual([false, 'running']);
+});
+
 test.each(['allow_once', 'deny'] as const)(
   'a resting chat rests again after a card (%s)',
   async (decision) => {
