@@ -115,7 +115,7 @@ test.each(['Elsewhere', null])(
       workspaceId,
     });
     expect(await accept(title)).toMatchObject({ value: { assignmentStatus: 'assigned' } });
-    expect(await launch(title)).toMatchObject({ ok: true });
+    tomas.agents.tasks.executor.wake();
     await reaches(title, { status: 'completed' });
     const file = name ? path.join(tomas.homePath, name, 'scores.txt') : privateFile('scores.txt');
     expect(await readFile(file, 'utf8')).toBe('86\n');

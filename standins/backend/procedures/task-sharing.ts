@@ -2,6 +2,7 @@ import { z } from 'zod';
 import { stateAfterOffer } from '../boards/progress.ts';
 import { admitPeople } from '../boards/access.ts';
 import { refuse } from '../http/errors.ts';
+import { readyToStart } from '../runs/starts.ts';
 import type { RowOf, TaskRow } from '../store/collections.ts';
 import { seen } from '../tables/sight.ts';
 import { type Context, command, procedure, uuid } from './procedure.ts';
@@ -88,8 +89,10 @@ export function resolveOffer(context: Context, task: TaskRow, decision: keyof ty
       { owner_id: context.caller.id, reviewer_id: null },
     ]);
   }
+  // Whoever takes a task for their agent has it begin, as one of a workflow does by itself.
+  const begins = decision === 'accept' && task.workflow_id === null;
   return changeTask(context, task, {
-    ...stateAfterOffer(context.store, task),
+    ...(begins ? readyToStart : stateAfterOffer)(context.store, task),
     assignment_status: DECISIONS[decision],
     ...(decision === 'accept' && takenByCaller(context, task)),
   });

@@ -109,8 +109,8 @@ test('finishing the task of a stage moves the item on to the next one', async ()
   expect(card.completed_at).not.toBeNull();
 });
 
-test('a task given to a colleague stays with its sender until it is accepted', async () => {
-  const { task } = await mara.newTask('For Tomás');
+test('a task given to a colleague stays with its sender until it is accepted, and then begins', async () => {
+  const { task } = await mara.newTask('For Tomás', { execution: 'agent', instructions: 'Count the bags.' });
   const tomasId = await idOf(tomas);
   await mara.rpc('finalize_task_comment', {
     comment_attachments: [],
@@ -153,6 +153,8 @@ test('a task given to a colleague stays with its sender until it is accepted', a
     'assigned',
   ]);
   expect(await tomas.rows('task_comments', { select: 'body', task_id: `eq.${task.id}` })).toHaveLength(1);
+  const due = await tomas.rpc('list_due_task_agents_page', { target_organization_id: task.organization_id });
+  expect(due.map(({ id }: { id: string }) => id)).toContain(task.id);
 });
 
 test('an agent cannot write over a comment by giving its own the same name', async () => {
