@@ -171,7 +171,7 @@ test('an answer that is empty, blocked or cut at the length limit says so', asyn
     await page.find('StaticText', next);
     await chat.answer();
   }
-  expect((await chat.prompts()).at(-1)).toBe('Go on from where you stopped.');
+  expect((await chat.prompts()).at(-1)).toBe('Go on from where you stopped, in the language of this chat.');
 });
 
 test('a used-up limit says when it ends, keeps what was typed, and lets the answer go on afterwards', async () => {

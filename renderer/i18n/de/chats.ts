@@ -64,7 +64,7 @@ export const chats: Translation<typeof source> = {
   stopped: 'Gestoppt',
   unconfirmed: 'Noch ist nicht bekannt, ob diese Nachricht angekommen ist.',
   checkAgain: 'Erneut prüfen',
-  goOnPrompt: 'Mach dort weiter, wo du aufgehört hast.',
+  goOnPrompt: 'Mach dort weiter, wo du aufgehört hast, in der Sprache dieses Chats.',
   list: {
     label: 'Ihre Chats',
     search: 'Titel suchen',

@@ -60,7 +60,7 @@ export const chats = {
   stopped: 'Stopped',
   unconfirmed: 'It is not known yet whether this message arrived.',
   checkAgain: 'Check again',
-  goOnPrompt: 'Go on from where you stopped.',
+  goOnPrompt: 'Go on from where you stopped, in the language of this chat.',
   list: {
     label: 'Your chats',
     search: 'Search titles',

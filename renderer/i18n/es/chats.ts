@@ -64,7 +64,7 @@ export const chats: Translation<typeof source> = {
   stopped: 'Detenido',
   unconfirmed: 'Aún no se sabe si este mensaje ha llegado.',
   checkAgain: 'Comprobar de nuevo',
-  goOnPrompt: 'Continúa donde lo dejaste.',
+  goOnPrompt: 'Continúa donde lo dejaste, en el idioma de este chat.',
   list: {
     label: 'Tus chats',
     search: 'Buscar títulos',

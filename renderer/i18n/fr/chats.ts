@@ -64,7 +64,7 @@ export const chats: Translation<typeof source> = {
   stopped: 'Arrêté',
   unconfirmed: 'On ne sait pas encore si ce message est arrivé.',
   checkAgain: 'Vérifier à nouveau',
-  goOnPrompt: 'Reprends là où tu t’es arrêté.',
+  goOnPrompt: 'Reprends là où tu t’es arrêté, dans la langue de cette discussion.',
   list: {
     label: 'Vos discussions',
     search: 'Rechercher',

@@ -64,7 +64,7 @@ export const chats: Translation<typeof source> = {
   stopped: 'Gestopt',
   unconfirmed: 'Het is nog niet bekend of dit bericht is aangekomen.',
   checkAgain: 'Opnieuw controleren',
-  goOnPrompt: 'Ga verder waar je gebleven was.',
+  goOnPrompt: 'Ga verder waar je gebleven was, in de taal van deze chat.',
   list: {
     label: 'Je chats',
     search: 'Titels zoeken',

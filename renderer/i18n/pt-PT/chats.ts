@@ -64,7 +64,7 @@ export const chats: Translation<typeof source> = {
   stopped: 'Parado',
   unconfirmed: 'Ainda não se sabe se esta mensagem chegou.',
   checkAgain: 'Verificar de novo',
-  goOnPrompt: 'Continua de onde paraste.',
+  goOnPrompt: 'Continua de onde paraste, na língua desta conversa.',
   list: {
     label: 'As suas conversas',
     search: 'Pesquisar',
