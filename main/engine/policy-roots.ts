@@ -3,7 +3,7 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import process from 'node:process';
-import { browserFolders } from '../support/browser-folders.ts';
+import { browserFolders, ownBrowserFolders } from '../support/browser-folders.ts';
 import { PRIVATE_FILE_MODE, PRIVATE_FOLDER_MODE } from '../support/private-file.ts';
 import { StartupWatch } from '../support/startup-watch.ts';
 import { homeTrashFolder } from '../support/trash.ts';
@@ -251,6 +251,7 @@ export async function makeStartupPlaces(userDataPath: string, homePath: string):
   // With the rights that a terminal asks for, which would otherwise make it later.
   const { terminals } = linuxPlaces(homePath).sockets;
   await mkdir(terminals, { mode: PRIVATE_FOLDER_MODE }).catch(() => undefined);
+  ownBrowserFolders('/tmp');
   const watch = startupWatchAfterwards(userDataPath, homePath);
   await watch.resume();
   await watch.allow([...folders, ...files]);

@@ -6,6 +6,7 @@ import path from 'node:path';
 import process from 'node:process';
 import { createInterface } from 'node:readline';
 import type { ComputerAccessResult, ComputerStartResult } from '../governance/bridge.ts';
+import { ownBrowserFolders } from '../support/browser-folders.ts';
 import { SupervisedProcess } from '../support/child-process.ts';
 import { deadlineSignal } from '../support/deadline.ts';
 import { ensurePrivateFolder } from '../support/private-file.ts';
@@ -125,7 +126,8 @@ class CuaDriverRuntime {
   async #launch(signal: AbortSignal): Promise<Daemon> {
     await ensurePrivateFolder(this.#dataFolder);
     // The temporary folder of macOS is too long a path for a socket.
-    const folder = await mkdtemp(path.join(this.#isWindows ? tmpdir() : '/tmp', 'ostrel-cua-'));
+    const parent = this.#isWindows ? tmpdir() : ownBrowserFolders('/tmp');
+    const folder = await mkdtemp(path.join(parent, 'ostrel-cua-'));
     const socket = this.#isWindows
       ? `\\\\.\\pipe\\ostrel-cua-${randomUUID()}`
       : path.join(folder, 'driver.sock');

@@ -5,6 +5,7 @@ import process from 'node:process';
 import { afterAll, describe, expect, onTestFinished, test } from 'vitest';
 import { McpServers } from '../../agent-engine/instances/mcp.ts';
 import type { EngineClient } from '../contracts/engine/plugin.ts';
+import { linuxPlaces } from '../engine/policy-roots.ts';
 import { enginePythonEnvironment } from '../engine/process/environment.ts';
 import { removeSealedTree } from '../support/remove-tree.ts';
 import { platform } from '../../tooling/artifacts.ts';
@@ -193,6 +194,8 @@ test('one daemon serves all who ask, sees no secret, and is replaced when its so
   const [first, second] = await Promise.all([driver.start(never), driver.start(never)]);
   expect(second).toEqual(first);
   const socket = first.command[4]!;
+  // Whoever connects to it operates the member's programs.
+  expect(linuxPlaces(at('home')).session).toContain(path.join(socket, '../..'));
   const pid = readFileSync(path.join(socket, '../driver.pid'), 'utf8');
   expect(readFileSync(`/proc/${pid}/environ`, 'utf8')).toMatch(/^(?!.*SECRET).*Path=\/bin/s);
 

@@ -1,9 +1,8 @@
-import { lstatSync, mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import path from 'node:path';
 import process from 'node:process';
-import { browserFolders } from '../../main/support/browser-folders.ts';
-import { PRIVATE_FOLDER_MODE } from '../../main/support/private-file.ts';
+import { browserFolders, ownBrowserFolders } from '../../main/support/browser-folders.ts';
 import { isProcessAlive } from '../../main/support/process-alive.ts';
 
 const PREFIX = 'ostrel-browser-';
@@ -21,7 +20,7 @@ export class WorkFolder {
     // The name tells whose it is, so that others leave it alone from the first moment.
     const name = `${PREFIX}${process.pid}-`;
     const tooLong = Buffer.byteLength(path.join(browserFolders(temporary), `${name}XXXXXX`)) > MAX_PATH;
-    this.#parent = ownParent(tooLong && process.platform === 'linux' ? SHORT_PARENT : temporary);
+    this.#parent = ownBrowserFolders(tooLong && process.platform === 'linux' ? SHORT_PARENT : temporary);
     this.path = mkdtempSync(path.join(this.#parent, name));
     mkdirSync(this.dumps);
     process.once('exit', () => this.#remove());
@@ -53,17 +52,5 @@ export class WorkFolder {
     } catch {
       // A browser that is still ending may write into it; the next start sweeps the rest.
     }
-  }
-}
-
-/** Another user of the computer may have made the folder first, and Windows has no user ids. */
-function ownParent(temporary: string): string {
-  const folder = browserFolders(temporary);
-  try {
-    mkdirSync(folder, { recursive: true, mode: PRIVATE_FOLDER_MODE });
-    const facts = lstatSync(folder);
-    return facts.isDirectory() && facts.uid === process.getuid?.() ? folder : temporary;
-  } catch {
-    return temporary;
   }
 }
