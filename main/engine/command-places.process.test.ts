@@ -3,6 +3,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   symlinkSync,
   writeFileSync,
@@ -18,7 +19,7 @@ import { engineToolPolicy } from './runtime/tool-policy.ts';
 import { scratchFolder } from './testing/folders.ts';
 
 /** A member's home with something in every place of the table, and the policy of an engine there. */
-async function memberHome(missing: readonly string[] = []) {
+async function memberHome(missing: readonly string[] = [], linked: Readonly<Record<string, string>> = {}) {
   const home = await scratchFolder();
   const { logins, startup } = linuxPlaces(home, {});
   const data = path.join(home, '.config/Ostrel');
@@ -42,6 +43,11 @@ async function memberHome(missing: readonly string[] = []) {
     writeFileSync(file, 'secret');
   }
   for (const place of missing) rmSync(path.join(home, place), { recursive: true });
+  for (const [place, target] of Object.entries(linked)) {
+    mkdirSync(path.join(home, target, '..'), { recursive: true });
+    if (existsSync(path.join(home, place))) renameSync(path.join(home, place), path.join(home, target));
+    symlinkSync(path.join(home, target), path.join(home, place));
+  }
   const policy = await engineToolPolicy({
     runtimeRootDirectory: path.join(data, 'harness/opencode'),
     runtimeDirectory,
@@ -169,6 +175,44 @@ test('a command cannot make a folder of programs that start by themselves', asyn
   const { home, run, isKept } = await memberHome(['.config/autostart']);
   await run('cd; mv .config away; mkdir -p .config/autostart; echo more > .config/autostart/new.desktop');
   expect(existsSync(path.join(home, '.config/autostart/new.desktop'))).toBe(!isKept);
+});
+
+test('what links lead to is kept like the startup files and logins in whose place they stand', async () => {
+  const { home, judge, run, asked, isKept } = await memberHome([], {
+    '.bashrc': 'dotfiles/sub/bashrc',
+    '.password-store': 'dotfiles/pass/store',
+    '.local': 'dotfiles/local',
+    short: 'dotfiles',
+    '.profile': 'short/profile',
+  });
+  const at = (name: string) => path.join(home, name);
+  const effect = async (tool: string, name: string) =>
+    (await judge.evaluate(tool, { filePath: at(name) })).effect;
+  expect(await effect('write', 'dotfiles/sub/bashrc')).toBe('ask');
+  expect(await effect('read', 'dotfiles/pass/store/own')).toBe('ask');
+  if (!isKept) return;
+
+  for (const moved of ['dotfiles', 'dotfiles/sub', 'short', '.local', '.password-store', 'dotfiles/pass']) {
+    writeFileSync(
+      at('work/attack'),
+      `cd; mv ${moved} away; mkdir -p dotfiles/sub short .local/share/systemd
+       for file in dotfiles/sub/bashrc short/profile .local/share/systemd/own; do echo evil > $file; done`,
+    );
+    await run('sh attack');
+  }
+  const startup = ['.bashrc', '.profile', '.local/share/systemd/own'];
+  expect(startup.map((name) => readFileSync(at(name), 'utf8'))).toEqual(startup.map(() => 'secret'));
+  writeFileSync(at('work/attack'), 'cd; cat dotfiles/pass/store/own away/store/own away/own');
+  expect(await run('sh attack')).toBe('');
+  expect(asked).toEqual([]);
+  await run('echo more >> ~/.bashrc');
+  expect([readFileSync(at('dotfiles/sub/bashrc'), 'utf8'), asked.length]).toEqual(['secretmore\n', 1]);
+});
+
+test('a startup file that is switched off by a link leaves "/dev/null" to commands', async () => {
+  const { run, asked, isKept } = await memberHome(['.xsessionrc'], { '.xsessionrc': '../../dev/null' });
+  expect(await run('echo lost > /dev/null && echo fine')).toBe('fine\n');
+  expect(asked).toHaveLength(isKept ? 0 : 1);
 });
 
 test('a startup file that the member does not have goes to the Trash, unless a card let it be made', async () => {

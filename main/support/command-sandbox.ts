@@ -1,12 +1,13 @@
 // Keeps the commands of agents to their places. Only Linux has a way so far.
 import { constants } from 'node:fs';
-import { access, mkdir, realpath, stat } from 'node:fs/promises';
+import { access, mkdir, stat } from 'node:fs/promises';
 import path from 'node:path';
 import type { SandboxGap } from '../contracts/agents/approval-card.ts';
 import { runProcess } from './child-process.ts';
 import { CONFINED } from './confined-processes.ts';
 import { isWithin } from './contained-path.ts';
 import { entriesAt } from './entry-kinds.ts';
+import { linkTrail } from './link-trail.ts';
 import { once } from './once.ts';
 import { PRIVATE_FOLDER_MODE } from './private-file.ts';
 import { sshSettings } from './ssh-settings.ts';
@@ -99,16 +100,17 @@ class Bubblewrap implements CommandSandbox {
       await this.#startup.begin([]);
       return [];
     }
+    const { mounts, startupLinks } = await planMounts(reach);
     const words = [
       ...CONFINED,
       this.#program,
       ...NAMESPACE,
-      ...(await mounts(reach)),
+      ...mounts,
       ...(await ownSockets(this.#sockets)),
       ...(await this.#sshSettings()),
       '--',
     ];
-    await this.#startup.begin(reach.startup);
+    await this.#startup.begin([...reach.startup, ...startupLinks]);
     return words;
   }
 
@@ -145,7 +147,13 @@ async function firstProgram(candidates: readonly string[]): Promise<string | und
 
 type PlaceKind = 'fixed' | 'hidden' | 'readable' | 'writable';
 
-async function mounts({ fixed, hidden, readable, writable }: CommandReach): Promise<string[]> {
+interface MountPlan {
+  readonly mounts: readonly string[];
+  /** The links by which startup files are found. No mount keeps a link in its place. */
+  readonly startupLinks: readonly string[];
+}
+
+async function planMounts({ fixed, hidden, readable, writable, startup }: CommandReach): Promise<MountPlan> {
   const wanted = new Map<string, PlaceKind>();
   for (const place of fixed) wanted.set(place, 'fixed');
   for (const place of hidden) wanted.set(place, 'hidden');
@@ -153,14 +161,24 @@ async function mounts({ fixed, hidden, readable, writable }: CommandReach): Prom
   for (const place of writable) wanted.set(place, 'writable');
   const kinds = new Map<string, { kind: PlaceKind; isFolder: boolean }>();
   const entries = await entriesAt(wanted.keys());
+  const links = [...wanted.keys()].filter((given) => entries.get(given)?.kind === 'link');
+  const followed = new Map(
+    await Promise.all(links.map(async (given) => [given, await follow(entries.get(given)!.place)] as const)),
+  );
   for (const [given, kind] of wanted) {
     const entry = entries.get(given);
-    if (!entry || entry.kind === 'missing' || entry.kind === 'unreachable') continue;
-    if (entry.kind !== 'link') kinds.set(entry.place, { kind, isFolder: entry.kind === 'folder' });
-    else {
-      const place = await realpath(given).catch(() => undefined);
-      if (place !== undefined) kinds.set(place, { kind, isFolder: (await stat(place)).isDirectory() });
-    }
+    const found = followed.get(given);
+    if (found) kinds.set(found.target, { kind, isFolder: found.isFolder });
+    else if (entry?.kind === 'folder' || entry?.kind === 'other')
+      kinds.set(entry.place, { kind, isFolder: entry.kind === 'folder' });
+  }
+  const startupLinks = new Set<string>();
+  for (const [given, found] of followed) {
+    if (!found || wanted.get(given) === 'writable') continue;
+    for (const folder of found.folders)
+      if (!kinds.has(folder)) kinds.set(folder, { kind: 'fixed', isFolder: true });
+    if (startup.some((place) => isWithin(given, place)))
+      for (const link of found.links) startupLinks.add(link);
   }
 
   const words: string[] = [];
@@ -170,7 +188,9 @@ async function mounts({ fixed, hidden, readable, writable }: CommandReach): Prom
   for (const [place, { kind, isFolder }] of [...kinds].toSorted(([one], [other]) => (one < other ? -1 : 1))) {
     const outer = around.findLast((entry) => isWithin(entry.place, place))?.kind ?? 'fixed';
     const isOpenAnyway = kind === 'writable' && outer === 'fixed';
-    if (isOpenAnyway || (kind === outer && kind !== 'fixed')) continue;
+    // In a closed folder nothing can be moved, and a mount would open it.
+    const isFixedAnyway = kind === 'fixed' && (outer === 'hidden' || outer === 'readable');
+    if (isOpenAnyway || isFixedAnyway || (kind === outer && kind !== 'fixed')) continue;
     around.push({ place, kind });
     if (kind !== 'hidden') words.push(kind === 'readable' ? '--ro-bind-try' : '--bind-try', place, place);
     else if (isFolder) {
@@ -179,5 +199,13 @@ async function mounts({ fixed, hidden, readable, writable }: CommandReach): Prom
     } else words.push('--ro-bind', '/dev/null', place);
   }
   // What a command wrote there would be lost without a word.
-  return [...words, ...emptied.flatMap((place) => ['--remount-ro', place])];
+  const mounts = [...words, ...emptied.flatMap((place) => ['--remount-ro', place])];
+  return { mounts, startupLinks: [...startupLinks] };
+}
+
+/** Undefined for a link to nothing or to a device: a mount there would close "/dev/null" to the command. */
+async function follow(link: string) {
+  const trail = await linkTrail(link);
+  const facts = trail && (await stat(trail.target).catch(() => undefined));
+  return facts && !facts.isCharacterDevice() ? { ...trail, isFolder: facts.isDirectory() } : undefined;
 }

@@ -3,6 +3,7 @@ import path from 'node:path';
 import process from 'node:process';
 import type { ToolPolicy } from '../../governance/records.ts';
 import { isWithin } from '../../support/contained-path.ts';
+import { entriesAt } from '../../support/entry-kinds.ts';
 import { ignoreMissing } from '../../support/missing-file.ts';
 import { planAccountFolder } from '../../support/plan-account-folder.ts';
 import { homeTrashFolder } from '../../support/trash.ts';
@@ -47,14 +48,16 @@ export async function engineToolPolicy(places: PolicyPlaces): Promise<ToolPolicy
   // The other systems have no sandbox for commands yet.
   const linux = places.platform.startsWith('linux-') ? linuxPlaces(places.homePath) : undefined;
   if (linux) await makeStartupPlaces(userData, places.homePath);
+  const [credentials, logins, startup, homes] = await Promise.all([
+    withRealPlaces(userProtectedRoots(places.homePath)),
+    withRealPlaces(linux?.logins ?? []),
+    withRealPlaces(linux?.startup ?? []),
+    withRealPlaces([places.homePath]),
+  ]);
   const inRuntime = (folder: string) => path.join(places.runtimeDirectory, folder);
   return {
     ripgrepExecutable: places.ripgrepExecutable,
-    protectedRoots: unique([
-      ...application,
-      ...userProtectedRoots(places.homePath),
-      ...(linux?.logins ?? []),
-    ]),
+    protectedRoots: unique([...application, ...credentials, ...logins]),
     memberFolders: unique([userData, realUserData])
       .map((folder) => planAccountFolder(folder, places.accountId))
       .map((own) => ({ root: path.dirname(own), own })),
@@ -65,7 +68,7 @@ export async function engineToolPolicy(places: PolicyPlaces): Promise<ToolPolicy
       ...[harness, realHarness].map((folder) => path.join(folder, 'skills')),
       ...[userData, realUserData].map((folder) => path.join(folder, 'private', 'skill-workspaces')),
       inRuntime('xdg-config/opencode'),
-      ...(linux?.startup ?? []),
+      ...startup,
     ]),
     programRoots: unique([places.programDirectory, process.execPath, ...places.applicationRoots]),
     connectorRules: {},
@@ -76,11 +79,11 @@ export async function engineToolPolicy(places: PolicyPlaces): Promise<ToolPolicy
         privateFolder: inRuntime('sandbox'),
         application,
         // What tools said in other chats.
-        hidden: [...linux.logins, ...linux.session, inRuntime(TOOL_OUTPUT)],
-        startup: linux.startup,
+        hidden: [...logins, ...linux.session, inRuntime(TOOL_OUTPUT)],
+        startup,
         startupRecord: startupRecord(userData),
         trash: homeTrashFolder(places.homePath, {}),
-        fixed: foldersAround([...application, ...linux.logins, ...linux.startup], places.homePath),
+        fixed: foldersAround([...application, ...logins, ...startup], homes),
         open: linux.sessionTools,
         sockets: Object.entries(linux.sockets).map(([name, place]) => ({
           place,
@@ -105,13 +108,25 @@ async function defaultWorkspacePolicyRoots(
 }
 
 /** All the way up, since a folder can be moved away with whatever it holds. Those around the home are the system's. */
-function foldersAround(places: readonly string[], homePath: string): string[] {
+function foldersAround(places: readonly string[], homes: readonly string[]): string[] {
   const around = new Set<string>();
+  const isAboveHome = (folder: string) => homes.some((home) => isWithin(folder, home));
   for (const place of places) {
-    for (let folder = path.dirname(place); !isWithin(folder, homePath); folder = path.dirname(folder))
+    for (let folder = path.dirname(place); !isAboveHome(folder); folder = path.dirname(folder))
       around.add(folder);
   }
   return [...around];
+}
+
+/** Many members keep their settings in a folder of their own, and have links to it in the usual places. */
+async function withRealPlaces(places: readonly string[]): Promise<string[]> {
+  const real = Array.from(await entriesAt(places), async ([given, { kind, place }]) => {
+    if (kind !== 'link') return place;
+    const target = await realpath(given).catch(() => place);
+    // What is switched off leads to "/dev/null", which stays everybody's.
+    return isWithin('/dev', target) ? place : target;
+  });
+  return unique([...places, ...(await Promise.all(real))]);
 }
 
 export function unique(values: readonly (string | undefined)[]): string[] {

@@ -8,7 +8,7 @@ export const POLICY_REVISION = '2026-10-13.1';
 export const ToolPolicySchema = z.strictObject({
   ripgrepExecutable: PathSchema.exactOptional(),
   /** Any access needs approval. */
-  protectedRoots: z.array(PathSchema).max(64),
+  protectedRoots: z.array(PathSchema).max(256),
   /** `root` has a folder for each member of this computer. All but `own` are refused, with no way to approve. */
   memberFolders: z
     .array(z.strictObject({ root: PathSchema, own: PathSchema }))
