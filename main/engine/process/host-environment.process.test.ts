@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { writeFile } from 'node:fs/promises';
 import path from 'node:path';
+import process from 'node:process';
 import { expect, test, vi } from 'vitest';
 import { never, scratchFolder } from '../testing/folders.ts';
 import { discoverSidecarHostEnvironment } from './host-environment.ts';
@@ -19,6 +20,17 @@ test.each([
   const inherited = { SHELL: shell, PATH: '/inherited', HTTP_PROXY: 'inherited' };
   const found = await discoverSidecarHostEnvironment({ ...inherited, SECRET: 's' }, 'darwin', never);
   expect(found).toEqual({ ...inherited, ...expected });
+});
+
+test('the profile of the login shell runs no program from the home folder, whose PATH it still completes', async () => {
+  const home = await scratchFolder();
+  const [shell, mark] = [path.join(home, 'zsh'), path.join(home, 'mark')];
+  await writeFile(path.join(home, 'id'), `#!/bin/sh\n: > ${mark}\n`, { mode: 0o700 });
+  await writeFile(shell, '#!/bin/sh\nid -u > /dev/null\nPATH=/own:$PATH\nexec env -0\n', { mode: 0o700 });
+  const PATH = `${home}:/usr/bin:/bin`;
+  const found = await discoverSidecarHostEnvironment({ SHELL: shell, HOME: home, PATH }, 'darwin', never);
+  expect(found.PATH).toBe(`/own:${PATH}`);
+  expect(existsSync(mark)).toBe(process.platform !== 'linux');
 });
 
 test('a login shell that is cut short leaves no lock of its profile behind', async () => {

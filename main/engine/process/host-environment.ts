@@ -2,6 +2,7 @@ import { userInfo } from 'node:os';
 import path from 'node:path';
 import { runProcess } from '../../support/child-process.ts';
 import { deadlineSignal } from '../../support/deadline.ts';
+import { programEnvironment } from '../../support/program-path.ts';
 import type { HostSystem } from '../../../platform/ports.ts';
 
 const DISCOVERY_TIMEOUT_MS = 5_000;
@@ -47,9 +48,10 @@ export async function discoverSidecarHostEnvironment(
   const shell = environment['SHELL'] || accountShell() || '/bin/sh';
   if (!path.isAbsolute(shell) || /[\0\r\n]/.test(shell) || path.basename(shell) === 'nu') return inherited;
   const deadline = deadlineSignal(DISCOVERY_TIMEOUT_MS, [signal]);
+  const env = programEnvironment(environment);
   for (const mode of ['-il', '-l']) {
     const run = await runProcess(shell, [mode, '-c', 'exec /usr/bin/env -0'], {
-      env: environment,
+      env,
       timeoutMs: DISCOVERY_TIMEOUT_MS,
       signal: deadline,
       stopGraceMs: STOP_GRACE_MS,
@@ -57,10 +59,19 @@ export async function discoverSidecarHostEnvironment(
     if (deadline.aborted || run?.stopped) break;
     if (run?.code !== 0) continue;
     const found = parseEnvironment(run.stdout.toString());
-    const { PATH } = found;
-    if (PATH) return { ...captureSidecarHostEnvironment(found), ...inherited, PATH, SHELL: shell };
+    if (!found['PATH']) continue;
+    const PATH = withWholePath(found['PATH'], env['PATH'], environment['PATH']);
+    return { ...captureSidecarHostEnvironment(found), ...inherited, PATH, SHELL: shell };
   }
   return inherited;
+}
+
+/** The profile ran without the member's own folders in its PATH. Where it only added to that, they come back. */
+function withWholePath(found: string, given = '', whole = given): string {
+  const delimited = (folders: string) => `${path.delimiter}${folders}${path.delimiter}`;
+  return delimited(found)
+    .replace(delimited(given), () => delimited(whole))
+    .slice(1, -1);
 }
 
 function accountShell(): string | null {
