@@ -1,6 +1,6 @@
 // Tells the processes of agents' commands from all others, also when they run in the background, have left their
 // parents behind, or have gone into further namespaces.
-import { readdir, readFile, stat } from 'node:fs/promises';
+import { readdir, readFile, readlink, stat } from 'node:fs/promises';
 import process from 'node:process';
 
 /** Linux no longer counts file locks, and nobody may raise a limit again that was lowered. */
@@ -66,9 +66,17 @@ async function confinedName(pid: string): Promise<string | undefined> {
   // Another user's are theirs to watch.
   const { uid } = await stat(`/proc/${pid}`).catch(() => ({ uid: -1 }));
   if (uid !== process.getuid?.()) return undefined;
+  // A command can lower the limit of any program, but nothing in its sandbox gets out into this namespace.
+  const [own, theirs] = await Promise.all(['self', pid].map(userNamespace));
+  if (own === theirs) return undefined;
   const [, name, facts = ''] = /\((.*)\) (.*)/s.exec(await read('stat')) ?? [];
   // One that has ended stays in the list until its parent asks for it, which a halted one never does. It also looks so
   // when only its first thread has ended.
   const fields = facts.split(' ');
   return fields[STATE] === 'Z' && Number(fields[THREADS]) <= 1 ? undefined : name;
+}
+
+/** Undefined for a process that hides it. */
+function userNamespace(pid: string): Promise<string | undefined> {
+  return readlink(`/proc/${pid}/ns/user`).catch(() => undefined);
 }

@@ -10,11 +10,16 @@ import { CONFINED, confinedProcess } from '../confined-processes.ts';
 const [home = ''] = process.argv.slice(2);
 const agentProgram = path.join(home, 'gpg-agent');
 copyFileSync('/bin/sleep', agentProgram);
-const start = (program: string) => {
-  const [shell, ...words] = [...CONFINED, program, '60'];
+const start = (...program: string[]) => {
+  const [shell, ...words] = [...CONFINED, ...program, '60'];
   return spawn(shell, words, { stdio: 'ignore' });
 };
-const [server, agent] = [start('/bin/sleep'), start(agentProgram)];
+// A command has given the member's program its mark.
+const marked = start('/bin/sleep');
+const [server, agent] = [
+  start('/usr/bin/unshare', '--user', '/bin/sleep'),
+  start('/usr/bin/unshare', '--user', agentProgram),
+];
 const ended = once(agent, 'exit');
 await wait(500);
 const running = await confinedProcess(undefined);
@@ -22,4 +27,5 @@ const isLeftAlone = running === String(server.pid) && agent.signalCode === null;
 server.kill();
 while ((await confinedProcess(running)) !== undefined) await wait(100);
 const [, signal] = await ended;
-process.stdout.write(isLeftAlone ? String(signal) : 'not left alone');
+process.stdout.write(isLeftAlone && marked.signalCode === null ? String(signal) : 'not left alone');
+marked.kill();

@@ -13,6 +13,8 @@ const watch = new StartupWatch({ trash: path.join(home, 'Trash'), record: path.j
 await watch.begin([profile]);
 const [shell, ...words] = [
   ...CONFINED,
+  '/usr/bin/unshare',
+  '--user',
   '/bin/sh',
   '-c',
   'while :; do [ -e "$1" ] || echo caught > "$1"; done',
