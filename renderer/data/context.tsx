@@ -93,13 +93,15 @@ export function useReading<Name extends ReadingName>(
 }
 
 /** What shows while there is no local copy of the organization that could answer. */
-function withoutCopy<Value>(reading: Reading<Value>, cache?: RuntimeHealth['cache']): Reading<Value> {
-  if (reading.fault !== 'stale') return reading;
+export function withoutCopy<Shown extends Pick<Reading<unknown>, 'fault' | 'loading'>>(
+  shown: Shown,
+  cache: RuntimeHealth['cache'] | undefined,
+): Shown {
+  if (shown.fault !== 'stale') return shown;
   // Of an organization that was never fetched there is nothing to read without a connection.
-  if (cache === 'empty') return { ...reading, fault: 'offline' };
+  if (cache === 'empty') return { ...shown, fault: 'offline' };
   // The first load of a large organization takes minutes, and what failed is read again after it.
-  const isFirstLoad = cache === 'unknown' && reading.value === undefined;
-  return isFirstLoad ? { ...reading, fault: null, loading: true } : reading;
+  return cache === 'unknown' ? { ...shown, fault: null, loading: true } : shown;
 }
 
 /** Also true for an outage that the page has met and the runtime has not noticed yet. */

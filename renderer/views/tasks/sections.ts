@@ -1,7 +1,7 @@
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import { ListenerSet } from '../../../main/contracts/values/listeners.ts';
 import type { TaskListQuery } from '../../../main/contracts/product-api/tasks/queries.ts';
-import { useRuntime } from '../../data/context.tsx';
+import { useRuntime, withoutCopy } from '../../data/context.tsx';
 import { PagedReading, type PagedState, type PageSource } from '../../data/pages.ts';
 import type { Readings } from '../../data/readings.ts';
 import type { Task } from './task.ts';
@@ -107,10 +107,10 @@ export class TaskSections {
 
 /** Follows the queries; what shows stays until the answer to new ones is there. */
 export function useTaskSections(queries: readonly SectionQuery[]) {
-  const { readings } = useRuntime();
+  const { readings, health } = useRuntime();
   const [sections] = useState(() => new TaskSections(readings, queries));
   const asked = JSON.stringify(queries);
   useEffect(() => sections.ask(JSON.parse(asked) as readonly SectionQuery[]), [sections, asked]);
   const states = useSyncExternalStore(sections.subscribe, sections.get);
-  return { sections, states };
+  return { sections, states: states.map((state) => withoutCopy(state, health?.cache)) };
 }
