@@ -10,12 +10,12 @@ import { editDraft, withPromptWithdrawn, type Prompt } from './state/prompts.ts'
 import { resultOf, type Result } from './state/relay.ts';
 import { chatTitle, MAX_TITLE_LENGTH } from './titles.ts';
 
-/** Tells the member of a failure, and passes the result on. */
+/** Tells the member of a failure, for as long as it stands, and passes the result on. */
 export function useReportFailure() {
   const { t } = useTexts();
   const toast = useToast();
-  return <Value>(result: Result<Value>): Result<Value> => {
-    if (!result.ok) toast({ tone: 'warning', text: t(failureKey(result.code)) });
+  return <Value>(result: Result<Value>, until?: AbortSignal): Result<Value> => {
+    if (!result.ok) toast({ tone: 'warning', text: t(failureKey(result.code)), ...(until && { until }) });
     return result;
   };
 }
@@ -25,7 +25,7 @@ export function useWorkInFolder() {
   const { workspaces, newChat } = useChats();
   const report = useReportFailure();
   return async (): Promise<boolean> => {
-    const added = report(await workspaces.add());
+    const added = report(await workspaces.add(), workspaces.nextAdded);
     if (!added.ok || !added.value) return false;
     newChat.placeIn(added.value.id);
     return true;

@@ -12,6 +12,7 @@ export class Workspaces {
   readonly state = new Cell<readonly HarnessWorkspace[]>([]);
   readonly #relay: Relay;
   #reads = 0;
+  #nextAdded = new AbortController();
 
   constructor(relay: Relay) {
     this.#relay = relay;
@@ -38,8 +39,22 @@ export class Workspaces {
     this.state.set(all.toSorted((a, b) => pinnedFirst(a) - pinnedFirst(b) || a.order - b.order));
   }
 
+  /** Aborted when a folder is added: it settles the refusal of one before it. */
+  get nextAdded(): AbortSignal {
+    return this.#nextAdded.signal;
+  }
+
   /** Lets the member choose a folder; null when they close the dialog. */
   async add(): Promise<Result<HarnessWorkspace | null>> {
+    const added = await this.#choose();
+    if (added.ok && added.value) {
+      this.#nextAdded.abort();
+      this.#nextAdded = new AbortController();
+    }
+    return added;
+  }
+
+  async #choose(): Promise<Result<HarnessWorkspace | null>> {
     const chosen = await resultOf(this.#relay.desktop.files.selectWorkspace());
     if (!chosen.ok) {
       if (chosen.message === PICKER_FAILURES.selection) return { ok: false, code: 'whole-drive' };
