@@ -47,3 +47,25 @@ test.each([
   expect(document.body.textContent).not.toContain(EARLY);
   expect(control<HTMLTextAreaElement>('Message').value).toBe(changes[0] ?? 'Order the bags');
 });
+
+test('a space typed after a chosen name is the one that the name has brought', async () => {
+  const skill = { libraryBranchId: prompt('').selectedModelId, revision: 1, contentHash: 'a'.repeat(64) };
+  const skills = [{ ...skill, label: 'Offers' }];
+  await showPage(
+    <ChatsProvider>
+      <Box onSend={() => undefined} />
+    </ChatsProvider>,
+    { 'chat.catalog': () => value({ models: [MODEL], skills, defaultModelId: MODEL.id }) },
+    new TestRuntime().desktop,
+  );
+  const box = control<HTMLTextAreaElement>('Message');
+  const isTyped = async (key: string) => {
+    const event = new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true });
+    await after(() => box.dispatchEvent(event));
+    return !event.defaultPrevented;
+  };
+  await type('Message', 'Use /off');
+  await isTyped('Enter');
+  expect(box.value).toBe('Use /offers ');
+  expect([await isTyped(' '), await isTyped(' ')]).toEqual([false, true]);
+});

@@ -137,7 +137,8 @@ export function Composer(props: ComposerProps) {
     // The Enter that confirms a composed character sends nothing.
     if (event.nativeEvent.isComposing) return;
     const { key, shiftKey, currentTarget } = event;
-    if (mentions.onKeyDown(event) || skills.onKeyDown(event)) event.preventDefault();
+    const isSpent = mentions.onKeyDown(event) || skills.onKeyDown(event) || typing.onKeyDown(event);
+    if (isSpent) event.preventDefault();
     else if (shiftKey) return;
     else if (key === 'Enter') {
       event.preventDefault();
