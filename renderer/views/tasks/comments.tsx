@@ -1,7 +1,7 @@
 import { SendHorizontal } from 'lucide-react';
-import { lazy, Suspense, useEffect, useRef, useState, useSyncExternalStore, type KeyboardEvent } from 'react';
+import { useEffect, useRef, useState, useSyncExternalStore, type KeyboardEvent } from 'react';
 import type { TaskCommentView } from '../../../main/contracts/product-api/tasks/comments.ts';
-import { useAccount } from '../../app/account.tsx';
+import { useMe } from '../../app/account.tsx';
 import { useDraftStore } from '../../app/drafts.tsx';
 import { useCell } from '../../data/cell.ts';
 import { useIsOffline, useReading, useRuntime } from '../../data/context.tsx';
@@ -11,11 +11,11 @@ import { settle } from '../../data/outcome.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { IconButton, LinkButton } from '../../parts/button.tsx';
 import { FaultLine } from '../../parts/fault-line.tsx';
-import { AgentMark, PersonMark, type PersonMarkProps } from '../../parts/marks.tsx';
+import { AgentMark, PersonMark } from '../../parts/marks.tsx';
 import { SkeletonRows } from '../../parts/states.tsx';
 import { useToast } from '../../parts/toasts.tsx';
 import { localDay, momentText } from '../../rules/days.ts';
-import { isAgentReply } from './agent/last-words.tsx';
+import { AgentReply, isAgentReply } from './agent/last-words.tsx';
 import { AttachButton, ChosenFileList, CommentFiles, useChosenFiles, useKeptFiles } from './attachments.tsx';
 import {
   CommentOutbox,
@@ -29,8 +29,6 @@ import type { ChosenFiles } from './chosen-files.ts';
 import { faultText } from './faults.ts';
 import css from './comments.module.css';
 import { may, type Task } from './task.ts';
-
-const AgentReply = lazy(() => import('./agent/reply.tsx'));
 
 const MAX_COMMENT_LENGTH = 131_072;
 
@@ -145,9 +143,7 @@ function Comment({ taskId, comment }: { readonly taskId: string; readonly commen
         </p>
         {isReply ? (
           <div className={css.reply}>
-            <Suspense>
-              <AgentReply taskId={taskId} text={body} />
-            </Suspense>
+            <AgentReply taskId={taskId} text={body} />
           </div>
         ) : (
           <p className={css.body}>{body}</p>
@@ -168,8 +164,7 @@ function Outgoing({
   readonly chosen: ChosenFiles;
 }) {
   const { t } = useTexts();
-  const { userId, userName, userInitials } = useAccount();
-  const me: PersonMarkProps['person'] = { id: userId, name: userName, initials: userInitials };
+  const me = useMe();
   const { id, body, files, fault } = comment;
   const isFileFault = fault === 'invalid_argument' && files.length > 0;
   const isIncomplete = hasLostFiles(comment);

@@ -1,5 +1,5 @@
 import { MessagesSquare } from 'lucide-react';
-import { lazy, Suspense, useEffect, useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { HarnessSession } from '../../../../main/contracts/harness/sessions.ts';
 import { useCell, useCellValue } from '../../../data/cell.ts';
 import { useNow } from '../../../data/now.ts';
@@ -11,9 +11,8 @@ import { momentText } from '../../../rules/days.ts';
 import { useChats, useOpenChat } from '../../chats/state/context.tsx';
 import { chatTitle } from '../../chats/titles.ts';
 import css from './agent.module.css';
+import { AgentReply } from './last-words.tsx';
 import { useTaskChats } from './use-task-chats.ts';
-
-const AgentReply = lazy(() => import('./reply.tsx'));
 
 const STATES = {
   running: 'working',
@@ -74,9 +73,7 @@ function LastReply({ session }: { readonly session: HarnessSession }) {
     text !== null &&
     session.taskId !== null && (
       <div className={css.reply}>
-        <Suspense>
-          <AgentReply taskId={session.taskId} text={text} />
-        </Suspense>
+        <AgentReply taskId={session.taskId} text={text} />
       </div>
     )
   );

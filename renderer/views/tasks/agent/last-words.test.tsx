@@ -4,8 +4,6 @@ import { ChatsProvider } from '../../chats/state/context.tsx';
 import { TestRuntime } from '../../chats/testing/runtime.ts';
 import type { Task } from '../task.ts';
 import { LastWords } from './last-words.tsx';
-// Loaded before the test, since its text shows with its marks until then.
-import './reply.tsx';
 
 const comment = (id: string, body: string, more: object) => ({
   id,
@@ -24,7 +22,7 @@ const COMMENTS = [
 ];
 
 test.each([
-  ['a result is the task’s own', 'result', 'Three versions.', COMMENTS, 'Three versions.'],
+  ['a result is the task’s own', 'result', '**Three** versions.', COMMENTS, 'Three versions.'],
   ['or else the agent’s latest reply', 'result', null, COMMENTS, 'Version A or B?'],
   [
     'a question is the latest reply, whatever came out before',
@@ -44,6 +42,9 @@ test.each([
     { 'tasks.comments': () => value({ items, nextCursor: null }) },
     new TestRuntime().desktop,
   );
+  // Until the code that formats a text has been loaded, its marks don't show.
+  expect(document.body.textContent).not.toContain('**');
+  await import('./reply.tsx');
   await after(() => undefined);
   expect(document.body.textContent).toContain(shown);
 });

@@ -1,7 +1,8 @@
-import { lazy, Suspense, type ReactNode } from 'react';
+import type { ReactNode } from 'react';
 import type { TaskCommentView } from '../../../../main/contracts/product-api/tasks/comments.ts';
 import { cutText } from '../../../../main/contracts/values/text.ts';
 import { useReading } from '../../../data/context.tsx';
+import { loadable } from '../../../parts/loadable.tsx';
 import { FIRST_COMMENTS } from '../comment-outbox.ts';
 import css from '../panel.module.css';
 import type { Task } from '../task.ts';
@@ -9,7 +10,7 @@ import type { Task } from '../task.ts';
 /** More than four lines hold. */
 const MAX_QUOTED = 1000;
 
-const AgentReply = lazy(() => import('./reply.tsx'));
+export const AgentReply = loadable(() => import('./reply.tsx'));
 
 /** An agent's reply is published under the account of the task's owner. */
 export function isAgentReply({ kind, sessionName }: TaskCommentView): boolean {
@@ -28,12 +29,9 @@ export function LastWords({ task, kind, children }: LastWordsProps) {
   const { value } = useReading('tasks.comments', { taskId: task.id, page: FIRST_COMMENTS });
   const words = (kind === 'result' && task.result) || value?.items.find(isAgentReply)?.body;
   if (!words) return children;
-  const beginning = cutText(words, MAX_QUOTED);
   return (
     <div className={css.lastWords}>
-      <Suspense fallback={<p>{beginning}</p>}>
-        <AgentReply taskId={task.id} text={beginning} />
-      </Suspense>
+      <AgentReply taskId={task.id} text={cutText(words, MAX_QUOTED)} />
     </div>
   );
 }
