@@ -3,6 +3,7 @@ import type { Translation } from '../message.ts';
 
 export const home: Translation<typeof source> = {
   greetings: {
+    night: 'Hallo, {name}',
     morning: 'Guten Morgen, {name}',
     afternoon: 'Guten Tag, {name}',
     evening: 'Guten Abend, {name}',

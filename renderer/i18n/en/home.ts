@@ -1,5 +1,6 @@
 export const home = {
   greetings: {
+    night: 'Hello, {name}',
     morning: 'Good morning, {name}',
     afternoon: 'Good afternoon, {name}',
     evening: 'Good evening, {name}',

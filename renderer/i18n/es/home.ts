@@ -3,6 +3,7 @@ import type { Translation } from '../message.ts';
 
 export const home: Translation<typeof source> = {
   greetings: {
+    night: 'Hola, {name}',
     morning: 'Buenos días, {name}',
     afternoon: 'Buenas tardes, {name}',
     evening: 'Hola, {name}',

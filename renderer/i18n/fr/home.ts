@@ -3,6 +3,7 @@ import type { Translation } from '../message.ts';
 
 export const home: Translation<typeof source> = {
   greetings: {
+    night: 'Bonjour, {name}',
     morning: 'Bonjour, {name}',
     afternoon: 'Bonjour, {name}',
     evening: 'Bonsoir, {name}',

@@ -3,6 +3,7 @@ import type { Translation } from '../message.ts';
 
 export const home: Translation<typeof source> = {
   greetings: {
+    night: 'Hallo, {name}',
     morning: 'Goedemorgen, {name}',
     afternoon: 'Goedemiddag, {name}',
     evening: 'Goedenavond, {name}',

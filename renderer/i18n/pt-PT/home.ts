@@ -3,6 +3,7 @@ import type { Translation } from '../message.ts';
 
 export const home: Translation<typeof source> = {
   greetings: {
+    night: 'Olá, {name}',
     morning: 'Bom dia, {name}',
     afternoon: 'Boa tarde, {name}',
     evening: 'Boa noite, {name}',

@@ -10,7 +10,7 @@ test('the sun rises, stands highest at one o’clock and sets', () => {
 });
 
 test.each([
-  [4, 'evening'],
+  [4, 'night'],
   [5, 'morning'],
   [12, 'afternoon'],
   [18, 'evening'],

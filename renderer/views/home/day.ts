@@ -17,9 +17,9 @@ export function discDepth(share: number): number {
   return HORIZON - HIGHEST * Math.sin(Math.PI * share) ** 3;
 }
 
-export function partOfDay(now: Date): 'morning' | 'afternoon' | 'evening' {
+export function partOfDay(now: Date): 'night' | 'morning' | 'afternoon' | 'evening' {
   const hour = now.getHours();
-  return hour < 5 || hour >= 18 ? 'evening' : hour < 12 ? 'morning' : 'afternoon';
+  return hour < 5 ? 'night' : hour < 12 ? 'morning' : hour < 18 ? 'afternoon' : 'evening';
 }
 
 /** The meeting that is going on or comes next. */
