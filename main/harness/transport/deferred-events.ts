@@ -30,7 +30,8 @@ export async function* deferSteps(source: AsyncGenerator<EngineEvent>): AsyncGen
   const release = () => held.splice(0);
   try {
     for (;;) {
-      if (held.length > 0 && !(await settlesWithin(next, deadline - monotonicClock()))) yield* release();
+      const left = Math.max(0, deadline - monotonicClock());
+      if (held.length > 0 && !(await settlesWithin(next, left))) yield* release();
       const { done, value } = await next;
       if (done) break;
       next = source.next();
