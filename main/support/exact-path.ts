@@ -1,4 +1,4 @@
-import { constants, mkdir, open, readlink, type FileHandle } from 'node:fs/promises';
+import { constants, lstat, mkdir, open, readlink, type FileHandle } from 'node:fs/promises';
 import path from 'node:path';
 import process from 'node:process';
 import { isMissing } from './missing-file.ts';
@@ -15,8 +15,7 @@ export async function atExactPath<Value>(
   work: (place: string) => Promise<Value>,
   { makeFolders = false } = {},
 ): Promise<Value> {
-  // oxlint-disable-next-line ostrel/real-system -- the agent engine uses it, and has no desktop layer to ask
-  if (process.platform !== 'linux') {
+  if (!canHoldPlaces()) {
     if (makeFolders) await mkdir(real, { recursive: true });
     return work(real);
   }
@@ -35,11 +34,31 @@ export function inExactFolder<Value>(real: string, work: (place: string) => Prom
   return atExactPath(path.dirname(real), (folder) => work(path.join(folder, path.basename(real))));
 }
 
+/** As `atExactPath`, for a folder in one that is held already. A link in its place fails on every system. */
+export async function atFolder<Value>(
+  folder: Buffer,
+  work: (place: Buffer) => Promise<Value>,
+): Promise<Value> {
+  if (!canHoldPlaces()) {
+    if (!(await lstat(folder)).isDirectory()) throw new Error('Something else is there.');
+    return work(folder);
+  }
+  const handle = await open(folder, O_PATH | constants.O_NOFOLLOW | constants.O_DIRECTORY);
+  try {
+    return await work(Buffer.from(placeOf(handle)));
+  } finally {
+    await handle.close();
+  }
+}
+
 /** `files` are those that a call was judged by. A program may have changed a link in the path since. */
 export function assertJudged(file: string, real: string, files: readonly string[] | undefined): void {
   if (files?.includes(real) === false)
     throw new Error(`The path leads somewhere else than when it was checked: ${file}`);
 }
+
+// oxlint-disable-next-line ostrel/real-system -- the agent engine uses it, and has no desktop layer to ask
+const canHoldPlaces = () => process.platform === 'linux';
 
 /** Also for a program that `work` starts. */
 const placeOf = ({ fd }: FileHandle) => `/proc/${process.pid}/fd/${fd}`;

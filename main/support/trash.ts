@@ -14,16 +14,14 @@ export function homeTrashFolder(home: string, environment: NodeJS.ProcessEnv): s
   return path.join(data && path.isAbsolute(data) ? data : path.join(home, '.local', 'share'), 'Trash');
 }
 
-/** A link goes itself, not what it leads to. */
+/** A link goes itself, not what it leads to. The entry may lie in a folder that `atExactPath` holds. */
 export async function moveToTrash(entry: string, homeTrash: string | null): Promise<void> {
   if (homeTrash === null) throw new Error('The Trash is unavailable on this system.');
-  const folder = await realpath(path.dirname(entry));
-  const original = path.join(folder, path.basename(entry));
   try {
-    await putInto(homeTrash, original);
+    await putInto(homeTrash, entry);
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error;
-    await putInto(await volumeTrash(folder), original);
+    await putInto(await volumeTrash(await realpath(path.dirname(entry))), entry);
   }
 }
 
@@ -40,7 +38,7 @@ async function volumeTrash(folder: string): Promise<string> {
   return trash;
 }
 
-async function putInto(trash: string, original: string): Promise<void> {
+async function putInto(trash: string, entry: string): Promise<void> {
   for (const folder of [trash, path.join(trash, 'files'), path.join(trash, 'info')]) {
     await mkdir(folder, { recursive: true, mode: PRIVATE_FOLDER_MODE });
     // A link could lead to a folder whose files start by themselves.
@@ -48,11 +46,12 @@ async function putInto(trash: string, original: string): Promise<void> {
   }
   const real = await realpath(trash);
   await atExactPath(path.join(real, 'files'), (files) =>
-    atExactPath(path.join(real, 'info'), (info) => moveWithNote(original, files, info)),
+    atExactPath(path.join(real, 'info'), (info) => moveWithNote(entry, files, info)),
   );
 }
 
-async function moveWithNote(original: string, files: string, info: string): Promise<void> {
+async function moveWithNote(entry: string, files: string, info: string): Promise<void> {
+  const original = path.join(await realpath(path.dirname(entry)), path.basename(entry));
   const stem = truncateUtf8(path.basename(original), MAX_NAME_BYTES);
   for (let number = 1; ; number += 1) {
     const name = number === 1 ? stem : `${stem}.${number}`;
@@ -61,7 +60,7 @@ async function moveWithNote(original: string, files: string, info: string): Prom
     try {
       // Creating the note reserves the name against other programs.
       await writeFile(note, trashInfo(original), { flag: 'wx', mode: PRIVATE_FILE_MODE });
-      return await rename(original, place);
+      return await rename(entry, place);
     } catch (error) {
       const { code, syscall } = error as NodeJS.ErrnoException;
       if (code === 'EEXIST' && syscall === 'open') continue;

@@ -1,8 +1,22 @@
 // Names are held as Latin-1 text here, one character for each byte, so that names which are not UTF-8 survive.
+import { isUtf8 } from 'node:buffer';
 import { randomUUID } from 'node:crypto';
-import { chmod, cp, lstat, mkdir, readdir, rename, rm, rmdir } from 'node:fs/promises';
+import {
+  chmod,
+  constants,
+  copyFile,
+  lstat,
+  mkdir,
+  readdir,
+  readlink,
+  rename,
+  rm,
+  rmdir,
+  symlink,
+} from 'node:fs/promises';
 import path from 'node:path';
 import { isInside } from '../contained-path.ts';
+import { atExactPath, atFolder } from '../exact-path.ts';
 import { ignoreTaken } from '../new-file.ts';
 import { removeTree } from '../remove-tree.ts';
 
@@ -138,7 +152,8 @@ async function apply(
     // Removals first, for a file may stand where a folder comes back.
     for (const { name, target } of changes) {
       if (target.mode !== ABSENT) continue;
-      await clearFile(workTree, name, moveToTrash).catch(() => undefined);
+      const clear = (folder: Buffer) => clearFile(folder, name, moveToTrash);
+      await inFolderOf(workTree, name, clear).catch(() => undefined);
     }
     for (const { name } of writes) await putBack(repository, name, moveToTrash).catch(() => undefined);
   } finally {
@@ -147,31 +162,55 @@ async function apply(
 }
 
 export function placeOf(folder: string, name: string): Buffer {
-  return Buffer.concat([Buffer.from(folder + path.sep), Buffer.from(name, 'latin1')]);
+  return entryOf(Buffer.from(folder), name);
+}
+
+const entryOf = (folder: Buffer, name: string) =>
+  Buffer.concat([folder, Buffer.from(path.sep + name, 'latin1')]);
+
+/**
+ * Lets `work` use the folder that holds a file. A link could lead out of the work tree, and a program that a command
+ * has left running may put one there at any time.
+ */
+function inFolderOf(
+  workTree: string,
+  name: string,
+  work: (folder: Buffer) => Promise<void>,
+  { makeFolders = false } = {},
+): Promise<void> {
+  const descend = async (folder: Buffer, [step, ...below]: readonly string[]): Promise<void> => {
+    if (step === undefined) return work(folder);
+    const next = entryOf(folder, step);
+    if (makeFolders) await mkdir(next).catch(ignoreTaken);
+    return atFolder(next, (held) => descend(held, below));
+  };
+  return atExactPath(workTree, (root) => descend(Buffer.from(root), name.split('/').slice(0, -1)));
 }
 
 /** The file waits beside its place, so that a full disk is noticed before what stands there has gone. */
-async function putBack(
+function putBack(
   { workTree, staging }: SnapshotRepository,
   name: string,
   moveToTrash: MoveToTrash,
 ): Promise<void> {
-  for (const folder of foldersOf(name)) await mkdir(placeOf(workTree, folder)).catch(ignoreTaken);
-  await requireFolders(workTree, name);
-  const place = placeOf(workTree, name);
-  const waiting = placeOf(workTree, path.posix.join(path.posix.dirname(name), `.${randomUUID()}`));
-  try {
-    await moveInto(placeOf(staging, name), waiting);
+  const put = async (folder: Buffer) => {
+    const [staged, place] = [placeOf(staging, name), entryOf(folder, path.posix.basename(name))];
+    const waiting = entryOf(folder, `.${randomUUID()}`);
     const earlier = await lstat(place).catch(() => null);
-    if (earlier?.isFile()) await keepAccess(waiting, earlier.mode);
-    // A folder only gives way when it holds no file.
-    if (earlier?.isDirectory()) await removeEmptyTree(place);
-    else await clearFile(workTree, name, moveToTrash);
-    await rename(waiting, place);
-  } catch (error) {
-    await rm(waiting, { force: true });
-    throw error;
-  }
+    // Nobody else can exchange the file as yet.
+    if (earlier?.isFile()) await keepAccess(staged, earlier.mode);
+    try {
+      await moveInto(staged, waiting);
+      // A folder only gives way when it holds no file.
+      if (earlier?.isDirectory()) await removeEmptyTree(place);
+      else await clearFile(folder, name, moveToTrash);
+      await rename(waiting, place);
+    } catch (error) {
+      await rm(waiting, { force: true });
+      throw error;
+    }
+  };
+  return inFolderOf(workTree, name, put, { makeFolders: true });
 }
 
 /** A snapshot knows who may run a file, but not who may read it. */
@@ -182,35 +221,22 @@ async function keepAccess(file: Buffer, earlierMode: number): Promise<void> {
   if (facts.isFile()) await chmod(file, facts.mode & 0o100 ? access | ((access & 0o444) >> 2) : access);
 }
 
-/** A link could lead out of the work tree. */
-async function requireFolders(workTree: string, name: string): Promise<void> {
-  for (const folder of foldersOf(name)) {
-    if (!(await lstat(placeOf(workTree, folder))).isDirectory()) throw new Error('Something else is there.');
-  }
-}
-
 /** Rejects when something has to stay there. */
-async function clearFile(workTree: string, name: string, moveToTrash: MoveToTrash): Promise<void> {
-  await requireFolders(workTree, name);
-  const place = placeOf(workTree, name);
+async function clearFile(folder: Buffer, name: string, moveToTrash: MoveToTrash): Promise<void> {
+  const place = entryOf(folder, path.posix.basename(name));
   const facts = await lstat(place).catch(() => null);
   if (facts === null) return;
-  const file = place.toString();
-  if (facts.isDirectory() || !Buffer.from(file).equals(place)) throw new Error('The Trash cannot take it.');
-  await moveToTrash(file);
+  if (facts.isDirectory() || !isUtf8(Buffer.from(name, 'latin1')))
+    throw new Error('The Trash cannot take it.');
+  await moveToTrash(place.toString());
 }
 
-const foldersOf = (name: string) =>
-  name
-    .split('/')
-    .slice(0, -1)
-    .map((_, at, steps) => steps.slice(0, at + 1).join('/'));
-
 async function removeEmptyTree(folder: Buffer): Promise<void> {
-  for (const entry of await readdir(folder, { withFileTypes: true, encoding: 'buffer' })) {
-    if (entry.isDirectory())
-      await removeEmptyTree(Buffer.concat([folder, Buffer.from(path.sep), entry.name]));
-  }
+  await atFolder(folder, async (held) => {
+    for (const entry of await readdir(held, { withFileTypes: true, encoding: 'buffer' })) {
+      if (entry.isDirectory()) await removeEmptyTree(entryOf(held, entry.name.toString('latin1')));
+    }
+  });
   await rmdir(folder);
 }
 
@@ -219,6 +245,8 @@ async function moveInto(file: Buffer, place: Buffer): Promise<void> {
     await rename(file, place);
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error;
-    await cp(file.toString(), place.toString(), { verbatimSymlinks: true });
+    // Neither follows a link that has come there meanwhile.
+    if ((await lstat(file)).isSymbolicLink()) await symlink(await readlink(file, 'buffer'), place);
+    else await copyFile(file, place, constants.COPYFILE_EXCL);
   }
 }

@@ -5,18 +5,37 @@ import {
   readdirSync,
   readFileSync,
   readlinkSync,
+  renameSync,
   rmSync,
+  symlinkSync,
   writeFileSync,
 } from 'node:fs';
 import path from 'node:path';
 import process from 'node:process';
 import { setTimeout } from 'node:timers/promises';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { testFolder } from '../testing/folder.ts';
 import { moveToTrash } from '../trash.ts';
 import { filesNamedIn } from './found-files.ts';
 import { execGit, GitError, gitEnvironment, type GitRunner } from './git.ts';
 import { WorkTreeSnapshots } from './snapshots.ts';
+
+/** What another program does just before a change to the disk, and again just after it. */
+const race = vi.hoisted(() => ({ exchange() {}, changes: 0 }));
+vi.mock('node:fs/promises', async (original) => {
+  const real = await original<typeof import('node:fs/promises')>();
+  const raced = (['chmod', 'mkdir', 'readdir', 'rename', 'rm', 'rmdir'] as const).map((name) => {
+    const change = real[name] as (...words: unknown[]) => Promise<unknown>;
+    const changeInRace = (...words: unknown[]) => {
+      if (race.changes++ === 0) race.exchange();
+      return change(...words).finally(() => {
+        if (--race.changes === 0) race.exchange();
+      });
+    };
+    return [name, changeInRace];
+  });
+  return { ...real, ...Object.fromEntries(raced) };
+});
 
 const COMMIT = 'git add -A && git -c user.name=T -c user.email=t@example.test commit -qm x';
 
@@ -168,6 +187,21 @@ test.for<[string, OwnCall, object]>([
     { gone: '- 0\n', made: undefined },
   ],
   [
+    'but not one that it writes first',
+    { tool: 'bash', input: { command: 'echo 1 > old; npm test' }, lasted: 6_000, ended: -5_000 },
+    { old: '- 0\n', gone: '- 0\n' },
+  ],
+  [
+    'until it writes last, the member may have written there, too',
+    { tool: 'bash', input: { command: 'npm test; echo 1 >> old' }, lasted: 6_000 },
+    { gone: '- 0\n' },
+  ],
+  [
+    'a short one that only reads the file',
+    { tool: 'bash', input: { command: 'cat old; sleep 2' }, lasted: 2_000 },
+    { gone: '- 0\n' },
+  ],
+  [
     'a short one makes what its script names',
     { tool: 'bash', input: { command: 'sh run.sh' }, earlier: 'echo "echo 1 | tee old other" > run.sh' },
     { gone: '- 0\n', other: undefined },
@@ -210,6 +244,40 @@ test.for<[string, OwnCall, object]>([
   const { old, gone, made, other } = filesIn(folder);
   expect({ old, gone, made, other }).toEqual({ ...UNTOUCHED, ...undone });
 });
+
+test.runIf(process.platform === 'linux')(
+  'a program that exchanges a folder with a link leads no change out of the work tree',
+  async () => {
+    const { base, folder, sh, snapshots, track, trashed } = setUp();
+    const at = (name: string) => path.join(base, name);
+    sh('git init -q; mkdir -p d/sub; echo 0 | tee d/old d/sub/gone d/file');
+    const original = filesIn(folder);
+    const before = await track();
+    sh(`rm -r d/sub d/file; mkdir -p d/file/empty; echo 1 | tee d/old d/made
+        mkdir -p ~/autostart/file/empty; echo mine | tee ~/autostart/old ~/autostart/made`);
+    const current = await track();
+    const home = () => [
+      filesIn(at('home')),
+      readdirSync(at('home'), { recursive: true, encoding: 'utf8' }).toSorted(),
+    ];
+    const untouched = home();
+
+    symlinkSync(at('home/autostart'), at('link'));
+    race.exchange = () => {
+      renameSync(at('work/d'), at('moving'));
+      renameSync(at('link'), at('work/d'));
+      renameSync(at('moving'), at('link'));
+    };
+    try {
+      await snapshots.restore(folder, { current, steps: [{ before, after: current }] });
+    } finally {
+      race.exchange = () => {};
+    }
+    expect(home()).toEqual(untouched);
+    expect(filesIn(folder)).toEqual(original);
+    expect(trashed()).toEqual(['made', 'old']);
+  },
+);
 
 test('without a Trash every file stays', async () => {
   const { base, folder, sh, snapshots, track } = setUp();
