@@ -1,5 +1,6 @@
 import { createContext, use, useCallback, useEffect, useMemo, useRef, useState, type ReactNode } from 'react';
 import type { AuthState } from '../../main/contracts/product-api/auth/state.ts';
+import type { PersonView } from '../../main/contracts/product-api/people/people.ts';
 import { useRuntime } from '../data/context.tsx';
 import { settle, settlePlain } from '../data/outcome.ts';
 
@@ -35,6 +36,12 @@ export function useAccount(): Account {
   const account = accountOf(useAccountAccess().state);
   if (!account) throw new Error('Nobody is signed in.');
   return account;
+}
+
+/** The signed-in member as people are shown. */
+export function useMe(): PersonView {
+  const { userId: id, userName: name, userInitials: initials } = useAccount();
+  return { id, name, initials };
 }
 
 /** A member whose agents are not set up yet works with everything else. */

@@ -25,7 +25,7 @@ import { matching } from '../parts/matching.tsx';
 import { MAX_UNSEARCHED, Menu, MenuItem, MenuLine, MenuSection, SearchMenu } from '../parts/menu.tsx';
 import { ProjectIcon } from '../parts/project-icon.tsx';
 import { Notifications } from '../views/notifications/notifications.tsx';
-import { useAccount } from './account.tsx';
+import { useAccount, useMe } from './account.tsx';
 import { useCurrentProject } from './current-project.ts';
 import { useManualRefresh } from './refresh.ts';
 import { useNavigation, type ViewId } from './route.tsx';
@@ -209,14 +209,8 @@ function ProjectSwitcher({ folded }: { readonly folded: boolean }) {
 
 function MemberMenu({ onSettings, onAchievements, onNews, onSignOut, onOrganization }: NavigationProps) {
   const { t } = useTexts();
-  const {
-    userId,
-    userName,
-    userInitials,
-    organizationId,
-    organizationName,
-    organizations = [],
-  } = useAccount();
+  const { userName, organizationId, organizationName, organizations = [] } = useAccount();
+  const me = useMe();
   const others = organizations.filter(({ id }) => id !== organizationId);
   const update = useUpdateSteps();
   const refresh = useManualRefresh();
@@ -226,7 +220,7 @@ function MemberMenu({ onSettings, onAchievements, onNews, onSignOut, onOrganizat
       placement="top-start"
       button={
         <button type="button" className={css.member}>
-          <PersonMark person={{ id: userId, name: userName, initials: userInitials }} size={28} />
+          <PersonMark person={me} size={28} />
           <span className={css.memberText}>
             <span>{userName}</span>
             <span>{organizationName}</span>

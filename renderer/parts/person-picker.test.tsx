@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { after, click, control, showPage, type, value } from '../testing/page.tsx';
+import { after, click, control, refusal, showPage, type, value } from '../testing/page.tsx';
 import { PersonPicker } from './person-picker.tsx';
 
 const PEOPLE = ['Anna', 'Jonas', 'Jonna'].map((name) => ({
@@ -28,4 +28,11 @@ test('Enter right after typing never takes somebody from before the search', asy
   await type('Search', 'jonn');
   await pressEnter();
   expect(onChoose.mock.calls).toEqual([['jonna']]);
+});
+
+test('a name that cannot be read is left open', async () => {
+  await showPage(<PersonPicker label="Owner" personId="anna" onChoose={() => undefined} />, {
+    'people.resolve': () => refusal('offline'),
+  });
+  expect(control('Owner').textContent).toBe('…');
 });

@@ -15,6 +15,8 @@ const NOBODY = 'nobody';
 interface PersonPickerProps {
   readonly label: string;
   readonly personId: string | null;
+  /** Somebody whose name need not be asked for. */
+  readonly known?: PersonView;
   readonly context?: PeopleContext;
   /** What it says without a person; with it the choice can be taken back. */
   readonly none?: string;
@@ -30,9 +32,9 @@ const ANYBODY: PeopleContext = { purpose: 'member_assignment', contextId: null }
 
 /** One member out of however many the organization has. */
 export function PersonPicker(props: PersonPickerProps) {
-  const { label, personId, context = ANYBODY, none, off, onChoose, look, among } = props;
+  const { label, personId, known, context = ANYBODY, none, off, onChoose, look, among } = props;
   const { t } = useTexts();
-  const chosen = among?.people.find(({ id }) => id === personId);
+  const chosen = among?.people.find(({ id }) => id === personId) ?? (known?.id === personId && known);
   return (
     <SearchSelect
       label={label}
@@ -79,12 +81,12 @@ interface MemberNameProps {
 export function MemberName({ personId, context = ANYBODY }: MemberNameProps) {
   const { t } = useTexts();
   const [requestId] = useState(() => crypto.randomUUID());
-  const { value, loading } = useReading('people.resolve', {
+  const { value } = useReading('people.resolve', {
     requestId,
     query: { ...context, userIds: [personId] },
   });
   const person = value?.items.find(({ id }) => id === personId);
-  if (!person) return <span>{loading ? '…' : t('common.nobody')}</span>;
+  if (!person) return <span>{value ? t('common.nobody') : '…'}</span>;
   return <Person person={person} />;
 }
 

@@ -23,6 +23,14 @@ test('a task that is made after its dialog was closed leads nobody away', async 
   expect(onCreated).not.toHaveBeenCalled();
 });
 
+test('a new task names its owner without a connection', async () => {
+  await showPage(<NewTask onCreated={() => undefined} onClose={() => undefined} />, {
+    ...ANSWERS,
+    'people.resolve': () => refusal('offline'),
+  });
+  expect(control('Owner').textContent).toBe('MMara');
+});
+
 test('a refusal takes nothing back of what was typed while the task was on its way', async () => {
   const refused = Promise.withResolvers<void>();
   await showPage(<NewTask onCreated={() => undefined} onClose={() => undefined} />, {

@@ -1,5 +1,6 @@
 import type { ComponentProps } from 'react';
 import type { ProjectView } from '../../../main/contracts/product-api/projects/views.ts';
+import { useMe } from '../../app/account.tsx';
 import { useReading } from '../../data/context.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { PersonPicker } from '../../parts/person-picker.tsx';
@@ -24,11 +25,13 @@ interface OwnerChoiceProps {
 /** Somebody of the task's shared project, else anybody in the organization. */
 export function OwnerChoice({ project, ownerId, onChoose }: OwnerChoiceProps) {
   const { t } = useTexts();
+  const known = useMe();
   // Collaborators give no tasks to others.
   if (project?.role === 'collaborator') return null;
   const picker = {
     label: t('tasks.owner'),
     personId: ownerId,
+    known,
     onChoose: (id: string | null) => onChoose(id ?? ownerId),
   };
   return (
