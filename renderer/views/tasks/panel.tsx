@@ -19,6 +19,7 @@ import shared from '../../parts/panel.module.css';
 import { PanelBar } from '../../parts/panel.tsx';
 import { Failure, SkeletonRows } from '../../parts/states.tsx';
 import { ChatTimeline } from './agent/chats.tsx';
+import { Handoff } from './agent/handoff.tsx';
 import { AgentResources } from './agent-resources.tsx';
 import { fieldOf, TaskChanges, type UnsavedTexts } from './changes.ts';
 import { useTaskSteps } from './commands.ts';
@@ -136,6 +137,9 @@ function TaskDetails({ task, settled, onOpen }: TaskDetailsProps) {
       {task.execution !== 'user' && <AgentResources task={task} steps={steps} />}
       <LongText {...texts} field="description" wanted />
       <LongText {...texts} field="result" editable={editable && task.execution === 'user'} wanted />
+      {settled && task.workflowId !== null && (
+        <Handoff taskId={task.id} workflowId={task.workflowId} label={t('boards.timeline.handoff')} />
+      )}
       {settled && <ChatTimeline taskId={task.id} />}
       {settled && <Comments taskId={task.id} />}
       <CommentField task={task} />

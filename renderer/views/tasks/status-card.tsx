@@ -13,6 +13,7 @@ import { approvalHeading } from '../chats/dock/approval-texts.ts';
 import { useOpenChat, useWaitsByChat } from '../chats/state/context.tsx';
 import { isApproval } from '../chats/state/waits.ts';
 import { useLaunch, useRepair } from './agent/context.tsx';
+import { Handoff } from './agent/handoff.tsx';
 import { LastWords } from './agent/last-words.tsx';
 import { useRelaunchUnstarted } from './agent/use-relaunch.ts';
 import { useRunChat } from './agent/use-task-chats.ts';
@@ -83,6 +84,9 @@ export function StatusCard({ task, steps }: { readonly task: Task; readonly step
         <LastWords task={task} kind={card.quotes}>
           {card.quotes === 'result' && text}
         </LastWords>
+      )}
+      {card.quotes === 'result' && task.workflowId !== null && (
+        <Handoff taskId={task.id} workflowId={task.workflowId} />
       )}
       {card.quotes !== 'result' && text}
       {card.steps.length > 0 && (

@@ -4,6 +4,7 @@ import { Fold } from '../../parts/fold.tsx';
 import { StatusIcon } from '../../parts/status.tsx';
 import { shownStatus, taskStatusGroup } from '../../rules/tasks.ts';
 import { useFlow } from '../workflows/use-flow.ts';
+import { Handoff } from './agent/handoff.tsx';
 import css from './panel.module.css';
 import type { Task } from './task.ts';
 
@@ -19,7 +20,7 @@ export function WaitsFor({ task, onOpen }: WaitsForProps) {
   return dependencies.length === 0 && status === 'blocked' && workflowBoard && workflowId !== null ? (
     <BoardDependencies taskId={task.id} workflowId={workflowId} onOpen={onOpen} />
   ) : (
-    <Dependencies dependencies={dependencies} onOpen={onOpen} />
+    <Dependencies workflowId={workflowId} dependencies={dependencies} onOpen={onOpen} />
   );
 }
 
@@ -48,13 +49,15 @@ function BoardDependencies({
       ? edges.filter(({ to }) => to === own.id).map(({ from }) => from)
       : nodes.filter(({ stateId }) => stateId === item.stateId).map(({ id }) => id);
   const steps = [...new Set(earlier)].flatMap((id) => running.steps.get(id) ?? []);
-  return <Dependencies dependencies={steps} onOpen={onOpen} />;
+  return <Dependencies workflowId={workflowId} dependencies={steps} onOpen={onOpen} />;
 }
 
-function Dependencies({
-  dependencies,
-  onOpen,
-}: Pick<WaitsForProps, 'onOpen'> & { readonly dependencies: readonly Dependency[] }) {
+interface DependenciesProps extends Pick<WaitsForProps, 'onOpen'> {
+  readonly workflowId: string | null;
+  readonly dependencies: readonly Dependency[];
+}
+
+function Dependencies({ workflowId, dependencies, onOpen }: DependenciesProps) {
   const { t } = useTexts();
   if (dependencies.length === 0) return null;
   return (
@@ -70,6 +73,7 @@ function Dependencies({
                 <span>{title}</span>
                 <span aria-hidden="true">{state}</span>
               </button>
+              {workflowId !== null && <Handoff taskId={id} workflowId={workflowId} />}
             </li>
           );
         })}

@@ -3,11 +3,9 @@ import type { TaskHandoff } from '../../../../main/contracts/work-items/handoff.
 import { useNow } from '../../../data/now.ts';
 import { useTexts } from '../../../i18n/context.tsx';
 import { Fold } from '../../../parts/fold.tsx';
-import { Link, MarkdownTargetsContext } from '../../../parts/markdown/links.tsx';
-import { Markdown } from '../../../parts/markdown/markdown.tsx';
 import { StatusIcon } from '../../../parts/status.tsx';
 import { momentText } from '../../../rules/days.ts';
-import { useChatTargets } from '../../chats/conversation/targets.ts';
+import AgentReply, { HandoffFiles } from '../../tasks/agent/reply.tsx';
 import { useTaskChats } from '../../tasks/agent/use-task-chats.ts';
 import { shownStep, type Step, type Workflow } from '../../workflows/steps.ts';
 import { toChapters, type Run, type Stage } from './chapters.ts';
@@ -77,24 +75,13 @@ function RunLine({ step }: { readonly step: Step }) {
 function Handoff({ taskId, handoff }: { readonly taskId: string; readonly handoff: TaskHandoff }) {
   const { t } = useTexts();
   return (
-    <MarkdownTargetsContext value={useChatTargets(null, taskId)}>
-      <div className={css.handoff}>
-        <h5>
-          <CornerDownRight size={14} strokeWidth={1.75} aria-hidden="true" />
-          {t('boards.timeline.handoff')}
-        </h5>
-        {handoff.summary !== null && <Markdown text={handoff.summary} />}
-        {handoff.files.map((file) => (
-          <Link key={file} href={fileHref(file)}>
-            {file}
-          </Link>
-        ))}
-      </div>
-    </MarkdownTargetsContext>
+    <div className={css.handoff}>
+      <h5>
+        <CornerDownRight size={14} strokeWidth={1.75} aria-hidden="true" />
+        {t('boards.timeline.handoff')}
+      </h5>
+      {handoff.summary !== null && <AgentReply taskId={taskId} text={handoff.summary} />}
+      {handoff.files.length > 0 && <HandoffFiles taskId={taskId} files={handoff.files} />}
+    </div>
   );
-}
-
-/** A path may hold "#", "?" or "%", which mean something else in a link. */
-function fileHref(file: string): string {
-  return /^https:/i.test(file) ? file : file.replaceAll(/[%#?]/g, encodeURIComponent);
 }
