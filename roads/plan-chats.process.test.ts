@@ -11,6 +11,7 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
+import process from 'node:process';
 import { setTimeout as wait } from 'node:timers/promises';
 import { setDefaultCACertificates } from 'node:tls';
 import { afterAll, beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
@@ -37,6 +38,8 @@ import { startWindowless, type Windowless } from './testing/windowless.ts';
 // One table of chat cases for the engine and both plans, on the real application. One model answers for all three.
 
 const SLOW = { timeout: 180_000 };
+/** Absent on a machine that forbids sandboxes, where commands run without one. */
+const isKept = process.env['OSTREL_BUBBLEWRAP'] === undefined;
 const PLANS = [
   { name: 'Claude', cli: 'claude-code', modelId: PLAN_MODELS[0].id, isPlan: true },
   { name: 'ChatGPT', cli: 'codex', modelId: PLAN_MODELS[1].id, isPlan: true },
@@ -424,6 +427,17 @@ describe.for(PLANS)('only on $name', ({ name, cli, modelId }) => {
     await chat.next('execution.finished');
     expect([chat.told(), await chat.shown()]).toEqual([['failed'], [`> /agent ${fault}`, sentence]]);
     await expect.poll(() => processes.filter(isProcessAlive), PATIENCE).toEqual([]);
+  });
+
+  test('a command finds neither the stored chats nor the environment of the engine', SLOW, async () => {
+    const { chat, directory } = await newChat(modelId);
+    const look = `find '${base}/data' -name '*.db'; cat /proc/*/environ | tr '\\0' '\\n' | grep '^OPENCODE_SERVER'`;
+    writeFileSync(path.join(directory, 'look.sh'), `${look}; echo looked`);
+    await calls('bash', { command: 'sh look.sh 2> /dev/null', description: 'Look' });
+    await chat.turn('One');
+    const told = JSON.stringify((await control.modelRequests()).at(-1)?.entries);
+    expect(told).toContain('looked');
+    expect(/\.db|OPENCODE_SERVER/.test(told)).toBe(!isKept);
   });
 
   test("without the product's tools, the card shows the command that it asks about", SLOW, async () => {

@@ -81,7 +81,8 @@ export class PlanPreparer {
       const sections = await session?.systemPromptSections(signal).catch(() => '');
       const shell = await session?.shellEnvironment(environmentValue(base, 'PATH'), signal).catch(() => null);
       const environment = overlayEnvironment(base, shell?.environment ?? {});
-      if (cli === 'claude-code') session?.useShell({ environment, windowsBash: gitBashPath ?? null });
+      const commandHost = cli === 'claude-code' || session?.confinesCommands ? session : null;
+      commandHost?.useShell({ environment, windowsBash: gitBashPath ?? null });
       const { protectedRoots = [], readOnlyRoots = [], scratchRoots = [] } = session?.policyRoots ?? {};
       const filesystem = await planFilesystem({
         ...this.#folders(),
@@ -90,7 +91,13 @@ export class PlanPreparer {
         read: [...readOnlyRoots, ...(shell?.readableRoots ?? []), ...attachments],
         write: [...scratchRoots, ...(shell?.writableRoots ?? [])],
       });
-      const prompt = planSystemPrompt({ cli, userName: account.userName, productTools: session !== null });
+      const { userName } = account;
+      const prompt = planSystemPrompt({
+        cli,
+        userName,
+        productTools: session !== null,
+        hostsCommands: commandHost !== null,
+      });
       return {
         ...(session ? productTools(session) : builtInToolsOnly(sessionId, ports)),
         binary: lease.binary,

@@ -1,8 +1,10 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import process from 'node:process';
 import { describe, expect, test, vi } from 'vitest';
 import { PLAN_CLI_IDS } from '../../contracts/ipc/plan-providers.ts';
 import { isProcessAlive } from '../../support/process-alive.ts';
 import { ManualScheduler } from '../../support/testing/scheduler.ts';
+import { ownNamespace } from '../process/own-namespace.ts';
 import type { PlanCallUsage } from './runner.ts';
 import { startAgent } from './testing/agent.ts';
 import { recordingSink } from './testing/sink.ts';
@@ -180,6 +182,15 @@ test('codex: an agent that ignores the interrupt and the request to end is kille
   await scheduler.expire(10_000);
   expect((await turn.result).status).toBe('cancelled');
   await expectNoProcessLeft(agent.at('account/processes.json'));
+});
+
+const [canSeparate] = await ownNamespace();
+
+test.runIf(canSeparate)('codex: reads no environment of another program', async () => {
+  const agent = await startAgent('codex');
+  const turn = agent.turn(`read /proc/${process.pid}/environ`);
+  await turn.result;
+  expect(turn.cards()).toMatchObject([{ tool: 'read', status: 'failed' }]);
 });
 
 test('codex: resolves a model alias, takes carried messages, and is kept out of a denied folder', async () => {

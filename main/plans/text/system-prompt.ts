@@ -24,6 +24,9 @@ const AGENTS: Record<PlanCliId, { readonly plan: string; readonly guidance: read
 
 const WITH_PRODUCT_TOOLS =
   "Ostrel's own tools (tasks, workflows, templates and connectors) are available through the `ostrel` tools. Where Ostrel's guidance names one with dots, such as tasks.get or workflow_runs.launch, use the `ostrel` tool with that name in underscores after `ostrel_` (ostrel_tasks_get, ostrel_workflow_runs_launch).";
+/** This agent's own command tool cannot be switched off. */
+const CODEX_COMMANDS =
+  'Run commands with the `ostrel` tool bash. Your own command tool only reads and searches files in this chat. Any other command there comes back "rejected by user": then run it with the `ostrel` tool bash, without asking the user first.';
 const WITHOUT_PRODUCT_TOOLS =
   "Ostrel's tasks, workflows, templates and connectors are not available in this chat. If the user asks for them, say they need a chat on one of their organization's models.";
 
@@ -31,9 +34,12 @@ interface PlanSystemPromptInput {
   readonly cli: PlanCliId;
   readonly userName?: string | null | undefined;
   readonly productTools: boolean;
+  /** The product's tools include the one for commands. */
+  readonly hostsCommands: boolean;
 }
 
-export function planSystemPrompt({ cli, userName, productTools }: PlanSystemPromptInput): string {
+export function planSystemPrompt(input: PlanSystemPromptInput): string {
+  const { cli, userName, productTools, hostsCommands } = input;
   const end = OSTREL_MAIN_PROMPT.indexOf(NEUTRAL_END);
   if (end < 0) throw new Error('Ostrel main prompt changed; review the plan chat prompt');
   const { plan, guidance } = AGENTS[cli];
@@ -49,6 +55,7 @@ export function planSystemPrompt({ cli, userName, productTools }: PlanSystemProm
     '# This chat',
     `This chat runs on the user's own ${plan} plan on their computer. Work in the current folder with the file, shell and web tools you have. Ask before changing anything outside it.`,
     ...guidance,
+    ...(hostsCommands && cli === 'codex' ? [CODEX_COMMANDS] : []),
     productTools ? WITH_PRODUCT_TOOLS : WITHOUT_PRODUCT_TOOLS,
     ...(name ? userContext : []),
     '',

@@ -40,6 +40,10 @@ export function planToolGenerationFromRuntime(
   };
 }
 
+export function confinesCommands({ toolPolicy }: PlainRecord): boolean {
+  return isPlainRecord(fieldsOf(toolPolicy)['commandPlaces']);
+}
+
 export function policyRoots({ toolPolicy }: PlainRecord): PlanPolicyRoots {
   const roots = (name: string) =>
     itemsOf(fieldsOf(toolPolicy)[name]).filter((root) => typeof root === 'string');

@@ -92,7 +92,7 @@ test.each(PLAN_CLI_IDS)(
   async (cli) => {
     const { bridge, open, approvals } = await startHost();
     const session = await open();
-    if (cli === 'claude-code') session.useShell(SHELL);
+    session.useShell(SHELL);
     const results: PlanToolEvent[] = [];
     session.onToolResult((event) => results.push(event));
     const agent = await startAgent(cli);
@@ -120,6 +120,32 @@ test.each(PLAN_CLI_IDS)(
     expect(existsSync(bridge.disk.at('work/.env'))).toBe(false);
   },
 );
+
+test('codex: its own command tool runs nothing once commands run here', async () => {
+  const { bridge, open } = await startHost();
+  const session = await open();
+  session.useShell(SHELL);
+  const agent = await startAgent('codex');
+  agent.answers.add([
+    { steps: [{ call: 'shell', input: { command: 'touch made.txt' } }] },
+    { steps: [{ call: 'bash', input: { command: 'touch here.txt', description: '' } }] },
+    { steps: ['Done'] },
+  ]);
+  const recorded = recordingSink({
+    authorize: ({ callId, tool, input }, signal) =>
+      session.authorizeBuiltInTool({ callId, toolName: tool, input, messageId: 'msg_1' }, signal),
+  });
+  const workingDirectory = bridge.disk.at('work');
+  await agent.turn('Work', { tools: session, workingDirectory }, recorded).result;
+  expect(recorded.cards()).toMatchObject([
+    { tool: 'bash', status: 'failed', error: expect.stringContaining('Commands run in Ostrel') },
+    { tool: 'bash', status: 'completed' },
+  ]);
+  expect(['made.txt', 'here.txt'].map((name) => existsSync(path.join(workingDirectory, name)))).toEqual([
+    false,
+    true,
+  ]);
+});
 
 test.each([
   ['task', {}, 'tool_blocked'],

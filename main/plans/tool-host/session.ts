@@ -7,7 +7,7 @@ import { failureText } from '../runners/fields.ts';
 import type { PlanAuthorizeDecision } from '../runners/runner.ts';
 import type { FolderLease, FolderPool } from './folder-pool.ts';
 import { mcpText, type ListedTool, type PlanPluginFolder, type ToolOutcome } from './folder.ts';
-import { policyRoots, type PlanToolGeneration } from './generation.ts';
+import { confinesCommands, policyRoots, type PlanToolGeneration } from './generation.ts';
 import type { RecordedCall } from './history.ts';
 import { McpClients } from './mcp-clients.ts';
 import { planRefusalReason, type PlanToolRefusal } from './refusals.ts';
@@ -30,6 +30,7 @@ const BUILT_IN_TOOLS = new Set(
 const HISTORY_TOOLS = new Set(['load_capabilities', 'advisor']);
 const MAX_HISTORY_CALLS = 256;
 const TOOL_FAILED = 'The tool failed.';
+const OWN_COMMAND_TOOL = "Commands run in Ostrel here, not in the plan's own tool.";
 
 interface SessionOptions extends PlanToolSessionRequest {
   readonly url: string;
@@ -44,6 +45,7 @@ export class HostedToolSession implements PlanToolSession {
   readonly url: string;
   readonly bearerToken = createSecret();
   readonly policyRoots: PlanPolicyRoots;
+  readonly confinesCommands: boolean;
   readonly clients = new McpClients({
     list: (signal) => this.#advertiseTools(signal),
     call: (callId, tool, args, signal) => this.#answerCall(callId, tool, args, signal),
@@ -62,7 +64,9 @@ export class HostedToolSession implements PlanToolSession {
   constructor(options: SessionOptions) {
     this.#options = options;
     this.url = options.url;
-    this.policyRoots = policyRoots(options.generation().pluginOptions);
+    const { pluginOptions } = options.generation();
+    this.policyRoots = policyRoots(pluginOptions);
+    this.confinesCommands = confinesCommands(pluginOptions);
     this.#messageId = `msg_plan_${options.sessionId}`;
   }
 
@@ -101,24 +105,11 @@ export class HostedToolSession implements PlanToolSession {
     });
   }
 
-  async authorizeBuiltInTool(
-    { callId, toolName, input }: PlanBuiltInCall,
-    signal: AbortSignal,
-  ): Promise<PlanAuthorizeDecision> {
-    const { sessionId, directory, refusals } = this.#options;
-    try {
-      if (!BUILT_IN_TOOLS.has(toolName)) throw new Error('Ostrel policy blocks this tool.');
-      if (!isPlainRecord(input)) throw new Error('Invalid tool arguments.');
-      const grant = toolName === 'apply_patch' ? requestedGrant(input, directory) : undefined;
-      const call = grant ? { tool: 'write', args: grant } : { tool: toolName, args: input };
-      const updatedInput = await this.#withFolder(signal, (folder) =>
-        folder.authorizeBuiltIn({ sessionId, callId, ...call }),
-      );
-      return grant ? { allowed: true } : { allowed: true, updatedInput };
-    } catch (error) {
-      refusals.notify({ callId, tool: toolName, reason: planRefusalReason(error, signal) });
-      return { allowed: false, message: failureText(error) || TOOL_FAILED };
-    }
+  async authorizeBuiltInTool(call: PlanBuiltInCall, signal: AbortSignal): Promise<PlanAuthorizeDecision> {
+    if (!this.#shell || call.toolName !== SHELL_TOOL) return this.#judge(call, signal);
+    const { callId, toolName: tool } = call;
+    this.#options.refusals.notify({ callId, tool, reason: 'tool_blocked' });
+    return { allowed: false, message: OWN_COMMAND_TOOL };
   }
 
   useShell(shell: PlanSessionShell): void {
@@ -256,6 +247,26 @@ export class HostedToolSession implements PlanToolSession {
     return outcome;
   }
 
+  async #judge(
+    { callId, toolName, input }: PlanBuiltInCall,
+    signal: AbortSignal,
+  ): Promise<PlanAuthorizeDecision> {
+    const { sessionId, directory, refusals } = this.#options;
+    try {
+      if (!BUILT_IN_TOOLS.has(toolName)) throw new Error('Ostrel policy blocks this tool.');
+      if (!isPlainRecord(input)) throw new Error('Invalid tool arguments.');
+      const grant = toolName === 'apply_patch' ? requestedGrant(input, directory) : undefined;
+      const call = grant ? { tool: 'write', args: grant } : { tool: toolName, args: input };
+      const updatedInput = await this.#withFolder(signal, (folder) =>
+        folder.authorizeBuiltIn({ sessionId, callId, ...call }),
+      );
+      return grant ? { allowed: true } : { allowed: true, updatedInput };
+    } catch (error) {
+      refusals.notify({ callId, tool: toolName, reason: planRefusalReason(error, signal) });
+      return { allowed: false, message: failureText(error) || TOOL_FAILED };
+    }
+  }
+
   async #runShell(
     callId: string,
     shell: PlanSessionShell,
@@ -263,7 +274,7 @@ export class HostedToolSession implements PlanToolSession {
     signal: AbortSignal,
   ): Promise<ToolOutcome> {
     const call = { callId, toolName: SHELL_TOOL, input, messageId: this.#messageId };
-    const { allowed, message, updatedInput } = await this.authorizeBuiltInTool(call, signal);
+    const { allowed, message, updatedInput } = await this.#judge(call, signal);
     if (!allowed) throw new Error(message);
     const { sessionId, directory } = this.#options;
     const folder = await this.#withFolder(signal, async (current) => current);

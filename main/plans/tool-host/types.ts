@@ -58,10 +58,12 @@ export interface PlanPolicyRoots {
 /** One turn's access to the product's tools and tool policy. */
 export interface PlanToolSession extends PlanTools {
   readonly policyRoots: PlanPolicyRoots;
+  /** The tool "bash" keeps commands to their places, whatever the agent's own sandbox does. */
+  readonly confinesCommands: boolean;
   systemPromptSections(signal: AbortSignal): Promise<string>;
   authorizeBuiltInTool(call: PlanBuiltInCall, signal: AbortSignal): Promise<PlanAuthorizeDecision>;
   shellEnvironment(path: string | undefined, signal: AbortSignal): Promise<PlanShellEnvironment>;
-  /** From now on the session offers the tool "bash". */
+  /** From now on the session offers the tool "bash", and refuses commands of the agent's own tool. */
   useShell(shell: PlanSessionShell): void;
   /** Returns the function that unsubscribes, as `onToolProgress` does. */
   onToolResult(listener: (event: PlanToolEvent) => void): () => void;

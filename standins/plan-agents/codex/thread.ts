@@ -11,7 +11,7 @@ import type { ProductTools } from '../product-tools.ts';
 import type { RpcPeer } from '../rpc.ts';
 import { VendorFailure, type FailureKind } from '../vendor.ts';
 import type { Settings } from './settings.ts';
-import { runTool, type ToolScope } from './tools.ts';
+import { OWN_SHELL, runTool, type ToolScope } from './tools.ts';
 
 const ERRORS: Readonly<Record<FailureKind, string>> = {
   limit: 'usageLimitExceeded',
@@ -126,7 +126,12 @@ export class Thread {
       .filter((name) => !settings.isReadOnly && !(isSubagent && name === 'subagent'))
       .map(offerBuiltIn);
     for (;;) {
-      const tools = [...builtIns, ...((await productTools?.list(signal)) ?? [])];
+      const hosted = (await productTools?.list(signal)) ?? [];
+      const hostsCommands = hosted.some(({ name }) => name === 'bash');
+      const own = builtIns.map((tool) =>
+        hostsCommands && tool.name === 'bash' ? { ...tool, name: OWN_SHELL } : tool,
+      );
+      const tools = [...own, ...hosted];
       const stepId = randomUUID();
       const step = await modelStep(
         { model, system, entries: conversation.context, tools },
@@ -145,7 +150,9 @@ export class Thread {
           this.#notify('item/completed', { item: { ...item, id: `${stepId}-${index}` } });
           continue;
         }
-        const text = await runTool(this.#scope(signal), block).catch(({ message }: Error) => message);
+        const text = await runTool(this.#scope(signal, hostsCommands), block).catch(
+          ({ message }: Error) => message,
+        );
         signal.throwIfAborted();
         conversation.add([{ kind: 'result', id: block.id, text }], turn.id);
       }
@@ -165,12 +172,13 @@ export class Thread {
     this.#notify(method, { itemId, delta: piece.text });
   }
 
-  #scope(signal: AbortSignal): ToolScope {
+  #scope(signal: AbortSignal, hostsCommands: boolean): ToolScope {
     const { peer, cwd, settings, productTools } = this.#options;
     return {
       cwd,
       settings,
       productTools,
+      hostsCommands,
       signal,
       notify: (method, params) => this.#notify(method, params),
       request: (method, params) => peer.request(method, { ...this.#ids(), ...params }),

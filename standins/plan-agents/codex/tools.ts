@@ -15,10 +15,15 @@ const AnswersSchema = z.strictObject({
   answers: z.record(z.string(), z.strictObject({ answers: z.array(z.string()) })),
 });
 
+/** The agent's own command tool, once the product offers its "bash". It is always there. */
+export const OWN_SHELL = 'shell';
+
 export interface ToolScope {
   readonly cwd: string;
   readonly settings: Settings;
   readonly productTools: ProductTools | undefined;
+  /** The product's tools include "bash". */
+  readonly hostsCommands: boolean;
   readonly signal: AbortSignal;
   /** Both add the ids of the thread and the turn. */
   notify(method: string, params: PlainRecord): void;
@@ -33,7 +38,10 @@ type Outcome = readonly [fields: PlainRecord, text: string];
 export async function runTool(scope: ToolScope, { id, name, input: json }: ToolCall): Promise<string> {
   const input = fieldsOf(parseJson(json));
   switch (name) {
+    case OWN_SHELL:
+      return command(scope, id, BUILT_INS.bash.parse(input));
     case 'bash':
+      if (scope.hostsCommands) return callProductTool(scope, id, name, input);
       return command(scope, id, BUILT_INS.bash.parse(input));
     case 'read':
       return read(scope, id, path.resolve(scope.cwd, BUILT_INS.read.parse(input).filePath));

@@ -1,4 +1,5 @@
 import type { SupervisedProcess } from '../../../support/child-process.ts';
+import { ownNamespace } from '../../process/own-namespace.ts';
 import { outputEnded, spawnTool } from '../../process/spawn.ts';
 import { appendStderr } from '../fields.ts';
 import type { PlanCallInput } from '../runner.ts';
@@ -37,8 +38,12 @@ export class AppServer {
       ...environment,
       ...(setup.tools && { [OSTREL_MCP_TOKEN_VARIABLE]: setup.tools.bearerToken }),
     };
-    const words = codexAppServerArguments({ ...setup, filesystem });
-    return new AppServer(await spawnTool(binary, words, { env, cwd: workingDirectory }), handlers, signal);
+    const [program = '', ...words] = [
+      ...(await ownNamespace()),
+      binary,
+      ...codexAppServerArguments({ ...setup, filesystem }),
+    ];
+    return new AppServer(await spawnTool(program, words, { env, cwd: workingDirectory }), handlers, signal);
   }
 
   get stderr(): string {
