@@ -95,28 +95,31 @@ function Table({ block: { columns, rows }, shown }: Figures<'table'>) {
     rows.every((row) => typeof row[column] === 'number') ? css.figure : undefined,
   );
   return (
-    <table className={css.table}>
-      <thead>
-        <tr>
-          {[...columns.entries()].map(([column, name]) => (
-            <th key={column} scope="col" className={alignments[column]}>
-              {name}
-            </th>
-          ))}
-        </tr>
-      </thead>
-      <tbody>
-        {[...rows.entries()].map(([place, row]) => (
-          <tr key={place}>
-            {[...row.entries()].map(([column, cell]) => (
-              <td key={column} className={alignments[column]}>
-                {shown(cell)}
-              </td>
+    // Focusable, so that a wide table can be scrolled by keyboard.
+    <div className={css.table} tabIndex={0}>
+      <table>
+        <thead>
+          <tr>
+            {[...columns.entries()].map(([column, name]) => (
+              <th key={column} scope="col" className={alignments[column]}>
+                {name}
+              </th>
             ))}
           </tr>
-        ))}
-      </tbody>
-    </table>
+        </thead>
+        <tbody>
+          {[...rows.entries()].map(([place, row]) => (
+            <tr key={place}>
+              {[...row.entries()].map(([column, cell]) => (
+                <td key={column} className={alignments[column]}>
+                  {shown(cell)}
+                </td>
+              ))}
+            </tr>
+          ))}
+        </tbody>
+      </table>
+    </div>
   );
 }
 
