@@ -7,6 +7,7 @@ export const receipts: Translation<typeof source> = {
     updated: 'Aufgabe geändert',
     started: 'Aufgabe begonnen',
     finished: 'Aufgabe abgeschlossen',
+    submitted: 'Wartet auf Prüfung',
     skipped: 'Aufgabe übersprungen',
     cancelled: 'Aufgabe abgebrochen',
   },

@@ -5,6 +5,7 @@ export const receipts = {
     updated: 'Task changed',
     started: 'Task started',
     finished: 'Task finished',
+    submitted: 'Waits for review',
     skipped: 'Task skipped',
     cancelled: 'Task cancelled',
   },

@@ -7,6 +7,7 @@ export const receipts: Translation<typeof source> = {
     updated: 'Tarea modificada',
     started: 'Tarea iniciada',
     finished: 'Tarea terminada',
+    submitted: 'Pendiente de revisión',
     skipped: 'Tarea omitida',
     cancelled: 'Tarea cancelada',
   },

@@ -7,6 +7,7 @@ export const receipts: Translation<typeof source> = {
     updated: 'Tâche modifiée',
     started: 'Tâche commencée',
     finished: 'Tâche terminée',
+    submitted: 'En attente d’évaluation',
     skipped: 'Tâche ignorée',
     cancelled: 'Tâche annulée',
   },

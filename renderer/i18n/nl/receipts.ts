@@ -7,6 +7,7 @@ export const receipts: Translation<typeof source> = {
     updated: 'Taak gewijzigd',
     started: 'Taak gestart',
     finished: 'Taak afgerond',
+    submitted: 'Wacht op beoordeling',
     skipped: 'Taak overgeslagen',
     cancelled: 'Taak geannuleerd',
   },

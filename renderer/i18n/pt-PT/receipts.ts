@@ -7,6 +7,7 @@ export const receipts: Translation<typeof source> = {
     updated: 'Tarefa alterada',
     started: 'Tarefa iniciada',
     finished: 'Tarefa concluída',
+    submitted: 'À espera de revisão',
     skipped: 'Tarefa ignorada',
     cancelled: 'Tarefa cancelada',
   },

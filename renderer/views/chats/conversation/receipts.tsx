@@ -53,12 +53,13 @@ export function TaskCard({ card }: { readonly card: TaskNavigationCard }) {
   const now = useNow();
   const { taskId, title, action = 'created', status = 'not_started', executionType, priority, dueOn } = card;
   const shown = shownStatus(status, taskStatusGroup(status, executionType !== 'user'));
+  const done = action === 'finished' && status === 'needs_attention' ? 'submitted' : action;
   return (
     <Receipt
       icon={<StatusIcon status={shown.status} label={t(shown.label)} />}
       title={title}
       facts={[
-        t(card.suggestion ? 'receipts.suggested' : `receipts.task.${action}`),
+        t(card.suggestion ? 'receipts.suggested' : `receipts.task.${done}`),
         executionType !== 'user' && t(`tasks.executions.${executionType}`),
         dueOn && t('receipts.due', { day: dayText(dueOn, now, texts) }),
       ]}
