@@ -182,7 +182,7 @@ function Outgoing({
       <PersonMark person={me} size={24} />
       <div>
         <p className={css.head}>
-          <strong>{userName}</strong>
+          <strong>{me.name}</strong>
           {!fault && <span>{t('tasks.sending')}</span>}
         </p>
         <p className={css.body}>{body}</p>
