@@ -18,7 +18,7 @@ import { returnFocusToBox } from './focus.ts';
 import { ChatList } from './list/chat-list.tsx';
 import { OpenChat } from './open-chat.tsx';
 import { useChats, useOpenChat } from './state/context.tsx';
-import { chatTitle } from './titles.ts';
+import { useChatTitle } from './titles.ts';
 
 export default function Chats() {
   const { t } = useTexts();
@@ -27,6 +27,7 @@ export default function Chats() {
   const openChat = useOpenChat();
   const selectedId = useCellValue(chats.navigation, ({ selectedSessionId }) => selectedSessionId);
   const session = useCellValue(chats.directory.state, ({ sessions }) => sessions.get(selectedId ?? ''));
+  const title = useChatTitle(session);
   const parentId = session?.isSubagent ? session.parentSessionId : null;
   const loading = useCellValue(chats.directory.state, ({ status }) => status === 'loading');
   // A narrow window shows the list and the conversation as two steps.
@@ -45,7 +46,6 @@ export default function Chats() {
 
   const { origin } = route;
   const [chip] = chatOriginChip(route.view, origin?.view ?? null) ?? [];
-  const title = session ? chatTitle(session, t) : t('chats.newChat');
   return (
     <ViewFrame
       title={showsList ? t('chats.title') : title}

@@ -8,7 +8,7 @@ import { Spinner } from '../../../parts/spinner.tsx';
 import { dayText, localDay } from '../../../rules/days.ts';
 import { useChats, useOpenChat } from '../state/context.tsx';
 import { isBusy } from '../state/directory.ts';
-import { chatTitle } from '../titles.ts';
+import { useChatTitle } from '../titles.ts';
 import css from './list.module.css';
 import type { ChatRow } from './rows.ts';
 
@@ -30,7 +30,7 @@ export function ChatEntry({
   const now = useNow();
   const openChat = useOpenChat();
   const unread = useCellValue(useChats().outbox(session.id).record, (entry) => entry.unread);
-  const title = chatTitle(session, t);
+  const title = useChatTitle(session);
   const busy = isBusy(session);
   return (
     <button
