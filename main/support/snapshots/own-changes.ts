@@ -1,6 +1,7 @@
 import { lstat, readFile, stat } from 'node:fs/promises';
 import path from 'node:path';
 import type { EngineToolPart, FoundFiles } from '../../contracts/engine/parts.ts';
+import { fileUse } from './file-use.ts';
 import {
   ABSENT,
   differences,
@@ -12,7 +13,7 @@ import {
 
 /** Disks round their times, and an outside agent reports a call a little late. */
 const TIME_TOLERANCE_MS = 250;
-/** A longer command leaves the member time to save a file that it only reads. */
+/** A longer command leaves the member time to save a file that it names. */
 const MAX_BRIEF_MS = 3_000;
 const MAX_SCRIPT_BYTES = 256 * 1024;
 
@@ -72,21 +73,33 @@ async function isMadeBy(
 ): Promise<boolean> {
   const facts = calls.length > 0 && (await lstat(place).catch(() => null));
   if (!facts) return false;
+  const fileName = path.basename(place.toString());
   const foundAt = (call: EngineToolPart) => foundBy(call)[place.toString()];
   const earlier = calls.flatMap((call) => foundAt(call) ?? []).filter((time) => time > since);
   return [facts.ctimeMs, ...earlier].every((time) =>
-    calls.some((call) => mayHaveChanged(call, time, isNew && foundAt(call) === undefined)),
+    calls.some((call) =>
+      mayHaveChanged(call, time, { fileName, isNew: isNew && foundAt(call) === undefined }),
+    ),
   );
 }
 
-function mayHaveChanged({ tool, state }: EngineToolPart, time: number, isNew: boolean): boolean {
+function mayHaveChanged(
+  { tool, state }: EngineToolPart,
+  time: number,
+  { fileName, isNew }: { readonly fileName: string; readonly isNew: boolean },
+): boolean {
   if (state.status === 'pending' || READING_TOOLS.has(tool)) return false;
   // What fails without any output has been refused.
   if (state.status === 'error' && state.metadata?.['output'] === undefined) return false;
   const start = Number(state.metadata?.['startedAt'] ?? state.time.start);
   const end = 'end' in state.time ? state.time.end : Infinity;
-  const wasRunning = time >= start - TIME_TOLERANCE_MS && time <= end + TIME_TOLERANCE_MS;
-  return wasRunning && (isNew || WRITING_TOOLS.has(tool) || end - start <= MAX_BRIEF_MS);
+  if (time < start - TIME_TOLERANCE_MS || time > end + TIME_TOLERANCE_MS) return false;
+  if (isNew || WRITING_TOOLS.has(tool)) return true;
+  const { command } = state.input;
+  const use = typeof command === 'string' ? fileUse(command, fileName) : 'unknown';
+  if (use === 'read') return false;
+  // What was last changed so soon after the start has no later change of the member's either.
+  return (use === 'written' ? time : end) - start <= MAX_BRIEF_MS;
 }
 
 function foundBy({ state }: EngineToolPart): FoundFiles {

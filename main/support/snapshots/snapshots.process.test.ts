@@ -192,7 +192,7 @@ test.for<[string, OwnCall, object]>([
     { old: '- 0\n', gone: '- 0\n' },
   ],
   [
-    'until it writes last, the member may have written there, too',
+    'one that writes last: the member may have done so before',
     { tool: 'bash', input: { command: 'npm test; echo 1 >> old' }, lasted: 6_000 },
     { gone: '- 0\n' },
   ],
