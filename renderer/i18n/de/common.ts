@@ -25,8 +25,7 @@ export const common: Translation<typeof source> = {
   nextMonth: 'Nächster Monat',
   notKept: 'Ihre Eingabe geht bei einem Neustart von Ostrel verloren.',
   faults: {
-    offline:
-      'Der Dienst von Ostrel hat nicht geantwortet. Versuchen Sie es erneut: Es wird nichts doppelt ausgeführt.',
+    offline: 'Der Dienst von Ostrel hat nicht geantwortet. Sie können es bedenkenlos erneut versuchen.',
     auth_expired:
       'Ihre Anmeldung ist abgelaufen. Melden Sie sich wieder an und versuchen Sie es noch einmal.',
     invalid_argument: 'Eine Ihrer Angaben ist ungültig. Prüfen Sie sie und versuchen Sie es erneut.',

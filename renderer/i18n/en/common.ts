@@ -22,7 +22,7 @@ export const common = {
   nextMonth: 'Next month',
   notKept: 'What you typed is lost if Ostrel restarts.',
   faults: {
-    offline: 'Ostrel’s service did not answer. Try again: nothing happens twice.',
+    offline: 'Ostrel’s service did not answer. You can safely try again.',
     auth_expired: 'Your sign-in has ended. Sign in again, then try once more.',
     invalid_argument: 'Something you entered is not valid. Check it and try again.',
     storage_full: 'There is no space left on the disk. Free some space, then try again.',

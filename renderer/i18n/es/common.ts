@@ -25,7 +25,7 @@ export const common: Translation<typeof source> = {
   nextMonth: 'Mes siguiente',
   notKept: 'Lo que has escrito se pierde si Ostrel se reinicia.',
   faults: {
-    offline: 'El servicio de Ostrel no ha respondido. Inténtalo de nuevo: nada se hará dos veces.',
+    offline: 'El servicio de Ostrel no ha respondido. Puedes volver a intentarlo sin problema.',
     auth_expired: 'Tu sesión ha terminado. Inicia sesión e inténtalo otra vez.',
     invalid_argument: 'Algo de lo que has escrito no es válido. Revísalo e inténtalo de nuevo.',
     storage_full: 'No queda espacio en el disco. Libera espacio y vuelve a intentarlo.',

@@ -25,7 +25,7 @@ export const common: Translation<typeof source> = {
   nextMonth: 'Mois suivant',
   notKept: 'Votre saisie sera perdue si Ostrel redémarre.',
   faults: {
-    offline: 'Le service d’Ostrel n’a pas répondu. Réessayez : rien ne sera fait deux fois.',
+    offline: 'Le service d’Ostrel n’a pas répondu. Vous pouvez réessayer sans risque.',
     auth_expired: 'Votre session a pris fin. Reconnectez-vous, puis réessayez.',
     invalid_argument: 'Une valeur n’est pas valide. Vérifiez votre saisie et réessayez.',
     storage_full: 'Il n’y a plus d’espace sur le disque. Libérez-en, puis réessayez.',

@@ -25,7 +25,7 @@ export const common: Translation<typeof source> = {
   nextMonth: 'Volgende maand',
   notKept: 'Wat je hebt getypt, gaat verloren als Ostrel opnieuw start.',
   faults: {
-    offline: 'De dienst van Ostrel heeft niet geantwoord. Probeer het opnieuw: er gebeurt niets dubbel.',
+    offline: 'De dienst van Ostrel heeft niet geantwoord. Je kunt het gerust opnieuw proberen.',
     auth_expired: 'Je sessie is verlopen. Log weer in en probeer het nog eens.',
     invalid_argument: 'Iets wat je hebt ingevuld, is niet geldig. Controleer het en probeer het opnieuw.',
     storage_full: 'Er is geen ruimte meer op de schijf. Maak ruimte vrij en probeer het opnieuw.',

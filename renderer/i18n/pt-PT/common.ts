@@ -25,7 +25,7 @@ export const common: Translation<typeof source> = {
   nextMonth: 'Mês seguinte',
   notKept: 'O que escreveu perde-se se o Ostrel reiniciar.',
   faults: {
-    offline: 'O serviço do Ostrel não respondeu. Tente de novo: nada é feito duas vezes.',
+    offline: 'O serviço do Ostrel não respondeu. Pode tentar de novo sem problema.',
     auth_expired: 'A sua sessão terminou. Inicie sessão e tente outra vez.',
     invalid_argument: 'Algo do que escreveu não é válido. Verifique e tente de novo.',
     storage_full: 'Não há espaço livre no disco. Liberte espaço e tente de novo.',
