@@ -6,7 +6,6 @@ import process from 'node:process';
  * login in it. Nobody may raise this limit again, and all that is started from here inherits it.
  */
 export function forbidMemoryDumps(): void {
-  if (process.platform !== 'linux') return;
-  // By its full name, since commands can write into folders of the PATH.
+  // Only Linux has it. By its full name, since commands can write into folders of the PATH.
   spawnSync('/usr/bin/prlimit', ['--core=0:0', '--pid', String(process.pid)]);
 }
