@@ -1,5 +1,6 @@
 import path from 'node:path';
 import { runProcess } from '../../support/child-process.ts';
+import { programEnvironment } from '../../support/program-path.ts';
 import type { Variables } from './layouts.ts';
 import type { Toolchain } from './paths.ts';
 
@@ -14,10 +15,10 @@ export interface Build extends Toolchain {
   readonly confine?: Confine | undefined;
 }
 
-/** Keeps the member's own Python settings out of a preparation. */
+/** Keeps the member's own Python settings and programs out of a preparation, since pip runs some by their names. */
 export function buildVariables(given: Variables, cache: string): Variables {
   return {
-    ...given,
+    ...programEnvironment(given),
     PYTHONHOME: '',
     PYTHONPATH: '',
     PYTHONNOUSERSITE: '1',
