@@ -5,6 +5,7 @@ import { z } from 'zod';
 import { ENGINE_CALLS, EngineRefusal } from '../main/contracts/engine/calls.ts';
 import type { EngineGlobalEvent } from '../main/contracts/engine/events.ts';
 import { ListenerSet } from '../main/contracts/values/listeners.ts';
+import { GitSandbox } from '../main/support/snapshots/git-sandbox.ts';
 import { execGit, gitEnvironment } from '../main/support/snapshots/git.ts';
 import { WorkTreeSnapshots } from '../main/support/snapshots/snapshots.ts';
 import { homeTrashFolder, moveToTrash } from '../main/support/trash.ts';
@@ -67,7 +68,9 @@ export class Engine {
     const outputs = new ToolOutputs(dataFolder, configuration.tool_output);
     const sessions = new Sessions(store, publish);
     const git = execGit(gitEnvironment(process.env));
-    const snapshots = new WorkTreeSnapshots(path.join(dataFolder, 'snapshots'), git, trashFile);
+    // The first plugin judges the tool calls.
+    const gitSandbox = new GitSandbox(() => configuration.plugin[0]?.[1]);
+    const snapshots = new WorkTreeSnapshots(path.join(dataFolder, 'snapshots'), git, trashFile, gitSandbox);
     const reverts = new Reverts(sessions, snapshots, store);
     const services = {
       sessions,

@@ -9,6 +9,7 @@ import type { EngineChats, ProductWindowHarnessRelay } from '../harness-state/re
 import { createPlanRoutingTransport } from '../plans/routing.ts';
 import { CodexPlanRunner, LazyClaudeRunner, PlanChats, type PlanTransportPorts } from '../plans/chats.ts';
 import { LoopbackPlanToolHost, planToolGenerationFromRuntime } from '../plans/tool-host.ts';
+import { GitSandbox } from '../support/snapshots/git-sandbox.ts';
 import type { ApplicationContext } from './context.ts';
 import { mediaScope, type Media } from './media.ts';
 import type { Plans } from './plans.ts';
@@ -51,6 +52,7 @@ export function createPlanChats(context: ApplicationContext, needs: PlanChatNeed
     toolVersion: (cli) => releases[cli].version,
     enqueueUsage: (event) => cloud.localData.enqueuePlanUsage(event),
     moveToTrash: (file) => options.systemActions.trashPath(file),
+    gitSandbox: new GitSandbox(() => planToolGenerationFromRuntime(context.engine)?.pluginOptions),
     planModelAvailable: (providerKey) => providers.planModelAvailable(providerKey),
     requestReconnect: (request) => providers.requestReconnect(request),
     noteLimit: (cli, status) => providers.noteLimit(cli, status),

@@ -14,6 +14,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { OstrelToolPolicy } from '../governance/policy.ts';
 import { runProcess } from '../support/child-process.ts';
 import { commandSandbox } from '../support/command-sandbox.ts';
+import { GitSandbox } from '../support/snapshots/git-sandbox.ts';
 import { linuxPlaces } from './policy-roots.ts';
 import { engineToolPolicy } from './runtime/tool-policy.ts';
 import { scratchFolder } from './testing/folders.ts';
@@ -113,6 +114,19 @@ test('logins, key and startup files ask by name, and are closed to a command tha
   );
   for (const file of [...files.hidden, ...files.startup]) expect(readFileSync(file, 'utf8')).toBe('secret');
   expect(asked).toEqual([]);
+});
+
+test('neither does Git, which reads a folder where a command may still run', async () => {
+  const { home, files, policy, isKept } = await memberHome();
+  if (!isKept) return;
+  const snapshots = path.join(home, '.config/Ostrel/harness/opencode/acme/ann/data/opencode/snapshots');
+  mkdirSync(snapshots, { recursive: true });
+  writeFileSync(policy.commandPlaces!.startupRecord, '[]');
+  const launcher = await new GitSandbox(() => ({ toolPolicy: policy })).launcher(`${home}/work`, snapshots);
+  const [program, ...words] = [...launcher, 'cat', ...files.hidden, path.join(home, 'work/own')];
+  const env = { PATH: process.env['PATH'] };
+  const { stdout } = await runProcess(program, words, { cwd: home, env, timeoutMs: 20_000 });
+  expect(String(stdout)).toBe('secret');
 });
 
 test('a command finds no socket or cookie by which other programs would act for it', async () => {

@@ -6,6 +6,7 @@ import type { PlanAuthSnapshot } from '../contracts/ipc/plan-view.ts';
 import { isPlanProviderKey, type PlanProviderKey } from '../contracts/plans/providers.ts';
 import { PendingOperations } from '../support/pending-operations.ts';
 import { accountKey, planAccountFolder } from '../support/plan-account-folder.ts';
+import type { GitSandbox } from '../support/snapshots/git-sandbox.ts';
 import { execGit, gitEnvironment } from '../support/snapshots/git.ts';
 import type { MoveToTrash } from '../support/snapshots/restore-files.ts';
 import { WorkTreeSnapshots } from '../support/snapshots/snapshots.ts';
@@ -33,6 +34,7 @@ interface PlanChatsOptions
   readonly signInMethod: (cli: PlanCliId) => PlanAuthSnapshot['method'];
   readonly enqueueUsage: (event: PlanUsageEvent) => Promise<void>;
   readonly moveToTrash: MoveToTrash;
+  readonly gitSandbox?: GitSandbox;
   readonly planModelAvailable: (providerKey: PlanProviderKey) => boolean;
   readonly requestReconnect: (request: {
     providerKey: string;
@@ -152,11 +154,11 @@ export class PlanChats {
   }
 
   #snapshotsOf({ accountId }: LocalDataScope): WorkTreeSnapshots {
-    const { userDataPath, ambient } = this.#options;
+    const { userDataPath, ambient, moveToTrash, gitSandbox } = this.#options;
     const root = path.join(planAccountFolder(userDataPath, accountId), 'snapshots');
     const snapshots =
       this.#snapshots.get(root) ??
-      new WorkTreeSnapshots(root, execGit(gitEnvironment(ambient)), this.#options.moveToTrash);
+      new WorkTreeSnapshots(root, execGit(gitEnvironment(ambient)), moveToTrash, gitSandbox);
     this.#snapshots.set(root, snapshots);
     return snapshots;
   }

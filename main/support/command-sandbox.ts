@@ -39,6 +39,8 @@ export interface CommandSandbox {
   gap(): Promise<SandboxGap | null>;
   /** The words to put before a program and its arguments. `ended` has to follow. */
   launcher(reach: CommandReach): Promise<readonly string[]>;
+  /** The same for a program of the application's own, which counts as no command. Empty when there is a gap. */
+  ownLauncher(reach: Pick<CommandReach, 'hidden' | 'writable'>): Promise<readonly string[]>;
   /** Returns the startup files that were taken away from the command. */
   ended(): Promise<readonly string[]>;
   /** The member lets an agent's tool write these. */
@@ -112,6 +114,12 @@ class Bubblewrap implements CommandSandbox {
     ];
     await this.#startup.begin([...reach.startup, ...startupLinks]);
     return words;
+  }
+
+  async ownLauncher(reach: Pick<CommandReach, 'hidden' | 'writable'>): Promise<readonly string[]> {
+    if ((await this.gap()) !== null || this.#program === undefined) return [];
+    const { mounts } = await planMounts({ fixed: [], readable: [], startup: [], ...reach });
+    return [this.#program, ...NAMESPACE, ...mounts, '--'];
   }
 
   ended(): Promise<readonly string[]> {

@@ -18,7 +18,13 @@ const INHERITED_VARIABLES = [
 /** Returns the standard output as bytes, since a file's name need not be UTF-8. */
 export type GitRunner = (
   words: readonly string[],
-  options: { readonly cwd: string; readonly env?: NodeJS.ProcessEnv; readonly input?: Uint8Array },
+  options: {
+    readonly cwd: string;
+    readonly env?: NodeJS.ProcessEnv;
+    readonly input?: Uint8Array;
+    /** Words of a sandbox, which stand before Git's own. */
+    readonly launcher?: readonly string[];
+  },
 ) => Promise<Buffer>;
 
 export class GitError extends Error {
@@ -56,8 +62,9 @@ export function gitEnvironment(ambient: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
 }
 
 export function execGit(environment: NodeJS.ProcessEnv, timeoutMs = GIT_DEADLINE_MS): GitRunner {
-  return async (words, { env, ...options }) => {
-    const { code, stopped, stdout, stderr } = await runProcess('git', words, {
+  return async (words, { env, launcher = [], ...options }) => {
+    const [program = '', ...rest] = [...launcher, 'git', ...words];
+    const { code, stopped, stdout, stderr } = await runProcess(program, rest, {
       ...options,
       env: { ...environment, ...env },
       timeoutMs,
@@ -67,7 +74,11 @@ export function execGit(environment: NodeJS.ProcessEnv, timeoutMs = GIT_DEADLINE
       throw new GitError(cause);
     });
     if (stopped) throw new GitError(stopped, null, stopped === 'timeout');
-    if (code !== 0) throw new GitError(stderr.toString(), code);
+    if (code !== 0) {
+      const complaint = stderr.toString();
+      // The sandbox's own failure must not pass for an exit code of Git's.
+      throw new GitError(complaint, launcher.length > 0 && complaint.startsWith('bwrap: ') ? null : code);
+    }
     return stdout;
   };
 }

@@ -30,6 +30,8 @@ export interface SnapshotRepository {
   /** For files on their way back into the work tree. */
   readonly staging: string;
   readonly run: (words: readonly string[], input?: Uint8Array) => Promise<Buffer>;
+  /** Brings the index up to the files of the work tree. No other command reads them. */
+  readonly add: () => Promise<void>;
 }
 
 /** Snapshots around a turn, or around an earlier restore. */

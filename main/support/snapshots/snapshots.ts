@@ -8,6 +8,7 @@ import { sha256 } from '../digest.ts';
 import { ignoreMissing } from '../missing-file.ts';
 import { ensurePrivateFolder, replacePrivateFile } from '../private-file.ts';
 import { KeyedQueue } from '../serial-queue.ts';
+import type { GitSandbox } from './git-sandbox.ts';
 import { GitError, type GitRunner } from './git.ts';
 import { ownStep } from './own-changes.ts';
 import {
@@ -53,14 +54,26 @@ async function nearestFolder(folder: string): Promise<string> {
     : nearestFolder(path.dirname(folder));
 }
 
-async function takeSnapshot({ index, run }: SnapshotRepository): Promise<string | null> {
+async function takeSnapshot({ index, run, add }: SnapshotRepository): Promise<string | null> {
   const entries = await readFile(index).catch(ignoreMissing);
   if (entries?.includes(INNER_REPOSITORY_MODE)) await forgetInnerRepositories(run);
-  // Exit code 1 means that some paths were skipped, such as an inner repository without a commit.
-  await run(['add', '-A', '--ignore-errors', '.']).catch((error: unknown) => {
-    if (!(error instanceof GitError) || error.exitCode !== 1) throw error;
-  });
+  await add();
   return (await run(['write-tree'])).toString().trim() || null;
+}
+
+async function addFiles(
+  git: (words: readonly string[], launcher: readonly string[]) => Promise<unknown>,
+  findLauncher: () => Promise<readonly string[]>,
+): Promise<void> {
+  let launcher: readonly string[];
+  do {
+    launcher = await findLauncher();
+    // Exit code 1 means that some paths were skipped, such as an inner repository without a commit.
+    await git(['add', '-A', '--ignore-errors', '.'], launcher).catch((error: unknown) => {
+      if (!(error instanceof GitError) || error.exitCode !== 1) throw error;
+    });
+    // Another chat's command may have begun meanwhile.
+  } while (launcher.length === 0 && (await findLauncher()).length > 0);
 }
 
 /** Git asks a repository that it knows for changes, and thereby runs the filters that its settings name. */
@@ -77,6 +90,7 @@ export class WorkTreeSnapshots {
   readonly #root: string;
   readonly #git: GitRunner;
   readonly #moveToTrash: MoveToTrash;
+  readonly #sandbox: GitSandbox | undefined;
   readonly #queue = new KeyedQueue();
   readonly #gitFolders = new Set<string>();
   readonly #excludeFiles = new Map<string, string>();
@@ -85,10 +99,11 @@ export class WorkTreeSnapshots {
   /** When a snapshot last held the work tree as it was, by index and id. */
   readonly #takenAt = new RecentMap<number>(MAX_REMEMBERED_TIMES);
 
-  constructor(root: string, git: GitRunner, moveToTrash: MoveToTrash) {
+  constructor(root: string, git: GitRunner, moveToTrash: MoveToTrash, sandbox?: GitSandbox) {
     this.#root = root;
     this.#git = git;
     this.#moveToTrash = moveToTrash;
+    this.#sandbox = sandbox;
   }
 
   /** Returns the id of a tree that holds the whole work tree around the folder; null outside one. */
@@ -153,6 +168,11 @@ export class WorkTreeSnapshots {
     const options = { cwd: workTree, env: { GIT_OPTIONAL_LOCKS: '0' } };
     const run: SnapshotRepository['run'] = (words, input) =>
       this.#git([...common, ...words], { ...options, ...(input && { input }) });
+    const add = () =>
+      addFiles(
+        (words, launcher) => this.#git([...common, ...words], { ...options, launcher }),
+        async () => (await this.#sandbox?.launcher(workTree, directory)) ?? [],
+      );
 
     // Only this queue uses the repository, so a lock is what a killed Git left behind.
     await Promise.all(LOCK_FILES.map((name) => rm(path.join(directory, name), { force: true })));
@@ -165,7 +185,7 @@ export class WorkTreeSnapshots {
     }
     await this.#copyExcludes(workTree, path.join(directory, 'info', 'exclude'));
     const inside = (name: string) => path.join(directory, name);
-    return { workTree, index: inside('index'), staging: inside('staging'), run };
+    return { workTree, index: inside('index'), staging: inside('staging'), run, add };
   }
 
   async #copyExcludes(workTree: string, copy: string): Promise<void> {
