@@ -172,6 +172,7 @@ const LINUX_STARTUP = [
   '.ssh/environment',
   '.ssh/config',
   '.gnupg/gpg.conf',
+  '.gnupg/gpgsm.conf',
 ];
 
 /** Of what runs for the member's session, command-line tools use keys, containers and the files of other computers. */

@@ -194,7 +194,11 @@ export class PageDriver {
       const point = { x: aim.x, y: aim.y, button: 'left', clickCount: 1 } as const;
       await this.send('Input.dispatchMouseEvent', { ...point, type: 'mouseMoved', button: 'none' });
       await this.send('Input.dispatchMouseEvent', { ...point, type: 'mousePressed' });
-      await this.send('Input.dispatchMouseEvent', { ...point, type: 'mouseReleased' });
+      const released = this.send('Input.dispatchMouseEvent', { ...point, type: 'mouseReleased' });
+      await released.catch((error: unknown) => {
+        // The click has closed it.
+        if (!String(error).endsWith('the page has gone')) throw error;
+      });
       if (!(await this.#hasMissed(aim.guard))) return;
     }
     throw new Error(`The ${role} ${String(name ?? '')} keeps moving from under the pointer.`);
