@@ -7,7 +7,7 @@ export interface PageTarget {
   readonly session: ProtocolSession;
 }
 
-/** Puts in force what must be there before the page starts. One without a screen waits for it. */
+/** Puts in force what must be there before the page starts, which waits for it. */
 type Prepare = (target: PageTarget) => Promise<void>;
 
 interface Awaited {
@@ -69,8 +69,6 @@ export class PageTargets {
         awaited.resolve(target);
       };
       awaited.prepare(target).then(ready, ready);
-      // On the screen the first document is only an empty one.
-      if (!this.#browser.headless) start();
       return;
     }
     if (!targetInfo.url.startsWith('devtools:')) {

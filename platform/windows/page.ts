@@ -1,4 +1,4 @@
-import { settlesWithin } from '../../main/support/wait.ts';
+import { settlesWithin, sleep } from '../../main/support/wait.ts';
 import { ListenerSet } from '../../main/contracts/values/listeners.ts';
 import type { PageTarget } from '../chromium/page-targets.ts';
 import type { Detail, ProtocolSession } from '../chromium/protocol.ts';
@@ -10,7 +10,6 @@ import type { PageScripts } from '../page-scripts.ts';
 import { SURFACE_CHANNEL, type FromSurface } from '../page/surface/messages.ts';
 import { describeException, evaluateIn } from './evaluation.ts';
 import { locateFile } from './file-location.ts';
-import { emptyDocument, replaceDocument, waitUntilDrawn } from './first-document.ts';
 import { HangProbe, type ProbeTimes } from './hang-probe.ts';
 import { installPageScripts } from './page-installation.ts';
 import { BRIDGE_WORLD, PageLink } from './page-link.ts';
@@ -20,8 +19,6 @@ import type { SessionPage, ViewSession } from './session.ts';
 
 interface PageOptions {
   readonly settings: PageSettings;
-  /** Of the window, until the page has drawn something. */
-  readonly colour: string;
   readonly session: ViewSession;
   readonly channels: Channels;
   readonly probe: ProbeTimes;
@@ -46,6 +43,8 @@ class PageFrame implements Frame {
   }
 }
 
+const MAX_RELOAD_ATTEMPTS = 50;
+const RELOAD_RETRY_MS = 100;
 const END_MS = 3_000;
 
 const FAILED = -2;
@@ -80,8 +79,6 @@ export class ViewPage implements SessionPage {
   #processId: Promise<number | null> | null = null;
   #busy = true;
   #installed = false;
-  #hasFirstDocument = false;
-  readonly #firstCommit = Promise.withResolvers<void>();
   #pictured = false;
   destroyed = false;
 
@@ -203,18 +200,6 @@ export class ViewPage implements SessionPage {
     }
   }
 
-  /** What a window on the screen shows first. The second request is for the page itself. */
-  firstDocument(): Response | null {
-    this.#installed ||= this.#hasFirstDocument;
-    if (this.#installed || !this.#isOnScreen) return null;
-    this.#hasFirstDocument = true;
-    return emptyDocument(this.#options.colour);
-  }
-
-  get #isOnScreen(): boolean {
-    return this.#options.session.browser?.headless === false;
-  }
-
   hasFrame(frameId: string): boolean {
     return this.#frames.has(frameId);
   }
@@ -258,19 +243,22 @@ export class ViewPage implements SessionPage {
       changed: (responsive) => this.#emit(responsive ? 'responsive' : 'unresponsive', undefined),
     });
     const late = await installed;
-    if (late) this.#firstCommit.resolve();
-    // The first document can also get ahead of its scripts. It is replaced before any listener is notified.
-    if (late || this.address !== '' || this.#isOnScreen) void this.#replaceFirstDocument(target.session);
+    // The first document can get ahead of its scripts. It is loaded again before any listener is notified.
+    if (late || this.address !== '') void this.#reloadFirstDocument(target.session);
     else this.#installed = true;
   }
 
-  async #replaceFirstDocument(session: ProtocolSession): Promise<void> {
-    if (this.#isOnScreen) {
-      await this.#firstCommit.promise;
-      await waitUntilDrawn(session);
+  /** The browser refuses a reload while it is still committing the document, and without one the window never shows. */
+  async #reloadFirstDocument(session: ProtocolSession): Promise<void> {
+    for (let attempt = 0; attempt < MAX_RELOAD_ATTEMPTS && !this.destroyed; attempt += 1) {
+      try {
+        await session.send('Page.reload');
+        break;
+      } catch {
+        await sleep(RELOAD_RETRY_MS);
+      }
     }
-    await replaceDocument(session, () => this.destroyed);
-    this.#installed ||= !this.#hasFirstDocument;
+    this.#installed = true;
   }
 
   #watchDocuments({ id, session }: PageTarget): void {
@@ -378,7 +366,6 @@ export class ViewPage implements SessionPage {
 
   #committed(frame: Detail<'Page.frameNavigated'>['frame']): void {
     this.#frame = new PageFrame(toOwnAddress(frame.url));
-    this.#firstCommit.resolve();
     this.#processId = null;
     if (!this.#load || !this.#installed) return;
     this.#load.committed = true;

@@ -10,8 +10,6 @@ interface RequestRules {
   handlerOf(scheme: string): Handler | undefined;
   /** Asked for the document of every frame. */
   mayNavigate(frameId: string, address: string): boolean;
-  /** What the frame gets in place of the document that it asked for. */
-  firstDocument(frameId: string): Response | null;
   /** Whether an address that nobody serves may be asked for over the network. */
   mayFetch(address: string, resourceType: string): boolean;
   failed(frameId: string): void;
@@ -53,8 +51,6 @@ async function answer(protocol: ProtocolSession, rules: RequestRules, paused: Pa
   if (isDocument && !rules.mayNavigate(frameId, address)) {
     return protocol.post('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
   }
-  const first = isDocument ? rules.firstDocument(frameId) : null;
-  if (first) return fulfil(protocol, requestId, first, DOCUMENT_HEADERS);
   try {
     const handler = isIconAddress(address) ? async () => iconResponse() : rules.handlerOf(schemeOf(address));
     if (!handler && !rules.mayFetch(address, resourceType)) throw new Error('Nobody serves this address.');

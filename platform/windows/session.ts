@@ -18,8 +18,6 @@ interface SessionOptions {
 /** What the session asks and tells of each of its pages. */
 export interface SessionPage extends Page {
   mayNavigate(frameId: string, address: string): boolean;
-  /** Asked for each document of its main frame. */
-  firstDocument(): Response | null;
   hasFrame(frameId: string): boolean;
   documentFailed(frameId: string): void;
   crashed(status: string, exitCode: number): void;
@@ -189,7 +187,6 @@ export class ViewSession implements WebSession {
       handlerOf: (scheme) => this.#handlers.get(scheme),
       // Where the page of a frame is not known yet, the frame stays empty.
       mayNavigate: (frameId, address) => this.#pageOf(frameId)?.mayNavigate(frameId, address) ?? false,
-      firstDocument: (frameId) => this.#pages.get(frameId)?.firstDocument() ?? null,
       mayFetch: (address, resourceType) =>
         (resourceType === 'Image' && address.startsWith('https:')) ||
         this.#loadedOrigins.has(new URL(address).origin),

@@ -7,8 +7,6 @@ const eventually = (read: () => unknown) => expect.poll(read);
 const ADDRESS = 'ostrel-app://renderer/index.html';
 const display = await startDisplay();
 const here = openTestView({ '/index.html': '<title>Window</title><h1>Hello</h1>' }, display?.name);
-const slowPage = Promise.withResolvers<Response>();
-here.session.serve('ostrel-slow', () => slowPage.promise);
 const { window, driver } = here.open(
   "document.addEventListener('visibilitychange', () => document.hidden && bridge.tell('hidden'));",
 );
@@ -55,20 +53,6 @@ test.skipIf(display === null)(
     expect(await window.page.evaluate('kept')).toBe(1);
     expect(seen).toEqual(['picture', 'show', 'hide', 'show']);
     removeVeto();
-  },
-);
-
-test.skipIf(display === null)(
-  'until its page comes, a window has its colour and the name of Ostrel',
-  async () => {
-    const slow = here.open().window;
-    const loading = slow.page.load('ostrel-slow://page/');
-    const look = () => slow.page.evaluate('document.title + " " + document.bgColor').catch(() => null);
-    await eventually(look).toBe('Ostrel #f3efe7');
-    slowPage.resolve(new Response('<title>Slow</title>', { headers: { 'content-type': 'text/html' } }));
-    await loading;
-    await eventually(look).toBe('Slow ');
-    slow.destroy();
   },
 );
 

@@ -76,7 +76,6 @@ export class ViewWindow implements AppWindow {
     this.#bounds = { x, y, width, height };
     this.page = new ViewPage({
       settings: page,
-      colour: options.backgroundColour,
       // Every session of this layer is one of these.
       session: page.session as ViewSession,
       channels: parts.channels,
