@@ -6,11 +6,13 @@ import { DesktopTaskAttention } from '../../harness-state/task-chats.ts';
 import type { TestDesktop } from '../../product/testing/desktop.ts';
 import type { Clock } from '../../support/clock.ts';
 import type { Scheduler } from '../../support/deadline.ts';
+import { settlesWithin } from '../../support/wait.ts';
 import { TaskAgentExecutor, type TaskAgentExecutorOptions } from '../executor.ts';
 import { LaunchJournal } from '../journal/journal.ts';
 import { MemoryEngine } from './engine.ts';
 
 const MODEL_ID = randomUUID();
+const HEARD_MS = 1_000;
 
 /** A call to the cloud or the engine, before it arrives or after it took effect. */
 export interface Call {
@@ -87,7 +89,8 @@ export class Computer {
       presence: { present: () => !this.asleep, subscribe: (listener) => this.#power.add(listener) },
       bindings,
       chatSubagents: new ChatSubagentJournal(this.#time.now),
-      chatsHeard: () => attention.idle(),
+      // The executor's own patience never ends here while an agent waits, since nobody moves the clock on meanwhile.
+      chatsHeard: async () => void (await settlesWithin(attention.idle(), HEARD_MS)),
       hasQueuedMessages: async () => false,
       projectFolderHere: async () => true,
       subscribeFolderChanges: () => () => {},
