@@ -90,7 +90,9 @@ export class Computer {
       bindings,
       chatSubagents: new ChatSubagentJournal(this.#time.now),
       // The executor's own patience never ends here while an agent waits, since nobody moves the clock on meanwhile.
-      chatsHeard: async () => void (await settlesWithin(attention.idle(), HEARD_MS)),
+      async chatsHeard() {
+        await settlesWithin(attention.idle(), HEARD_MS);
+      },
       hasQueuedMessages: async () => false,
       projectFolderHere: async () => true,
       subscribeFolderChanges: () => () => {},
