@@ -1,3 +1,5 @@
+import process from 'node:process';
+import { setImmediate } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { EngineEvent } from '../../contracts/engine/events.ts';
 import { deferSteps } from './deferred-events.ts';
@@ -60,4 +62,20 @@ it('hands on what it holds before the stream fails', async () => {
   })();
   await expect(reading).rejects.toThrow('gone');
   expect(heard).toEqual(['message.updated']);
+});
+
+it('keeps a failure for a reader that is busy with an event', async () => {
+  async function* source() {
+    yield event('message.part.delta');
+    throw new Error('The engine is gone.');
+  }
+  const unhandled = vi.fn<(error: unknown) => void>();
+  process.on('unhandledRejection', unhandled);
+  const events = deferSteps(source());
+  await events.next();
+  vi.useRealTimers();
+  await setImmediate();
+  process.off('unhandledRejection', unhandled);
+  expect(unhandled).not.toHaveBeenCalled();
+  await expect(events.next()).rejects.toThrow('gone');
 });

@@ -26,7 +26,13 @@ function canWait(event: EngineEvent): boolean {
 export async function* deferSteps(source: AsyncGenerator<EngineEvent>): AsyncGenerator<EngineEvent> {
   const held: EngineEvent[] = [];
   let deadline = 0;
-  let next = source.next();
+  const read = () => {
+    const event = source.next();
+    // The stream may fail while the consumer is busy, long before the failure is awaited here.
+    event.catch(() => undefined);
+    return event;
+  };
+  let next = read();
   const release = () => held.splice(0);
   try {
     for (;;) {
@@ -34,7 +40,7 @@ export async function* deferSteps(source: AsyncGenerator<EngineEvent>): AsyncGen
       if (held.length > 0 && !(await settlesWithin(next, left))) yield* release();
       const { done, value } = await next;
       if (done) break;
-      next = source.next();
+      next = read();
       if (held.length === 0) deadline = monotonicClock() + MAX_DELAY_MS;
       held.push(value);
       if (!canWait(value)) yield* release();
@@ -43,7 +49,5 @@ export async function* deferSteps(source: AsyncGenerator<EngineEvent>): AsyncGen
   } catch (error) {
     yield* release();
     throw error;
-  } finally {
-    next.catch(() => undefined);
   }
 }
