@@ -1,5 +1,5 @@
 // The one way in. Runs on Node.js 20 without any package, installs what is missing and goes on with Node.js 24.
-import { spawn } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
@@ -57,26 +57,39 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => s
 // It would open this program's debugger to agents' commands.
 process.on('SIGUSR1', () => {});
 
-/** npm starts this program through a shell. When either is killed, nobody wants the result any more. */
+/** The ids of npm and of the shell through which it starts this program, if it does. */
+function npmProcesses() {
+  if (process.platform !== 'linux' || !process.env.npm_lifecycle_event) return [];
+  const { ppid } = process;
+  try {
+    const [, shell, npm] =
+      /\(((?:ba|da)?sh)\) \S+ (\d+)/.exec(readFileSync(`/proc/${ppid}/stat`, 'latin1')) ?? [];
+    return shell ? [ppid, Number(npm)] : [ppid];
+  } catch {
+    return [ppid];
+  }
+}
+
+/** When either is killed, nobody wants the result any more. */
 function stopWithNpm() {
-  if (process.platform !== 'linux' || !process.env.npm_lifecycle_event) return;
-  const parentOf = (pid) => {
-    try {
-      const facts = readFileSync(`/proc/${pid}/stat`, 'latin1');
-      return facts.slice(facts.lastIndexOf(')') + 2).split(' ')[1];
-    } catch {
-      return null;
-    }
-  };
-  const isShell = /^(ba|da)?sh$/.test(readFileSync(`/proc/${process.ppid}/comm`, 'latin1').trim());
-  const chain = () => `${process.ppid} ${isShell ? parentOf(process.ppid) : ''}`;
-  const atStart = chain();
+  const atStart = String(npmProcesses());
+  if (atStart === '') return;
   const watch = setInterval(() => {
-    if (chain() === atStart) return;
+    if (String(npmProcesses()) === atStart) return;
     clearInterval(watch);
     stop('SIGTERM');
   }, 500);
   watch.unref();
+}
+
+/**
+ * An agent's command can crash these, and Linux would then write their memory to a file, with the model's key in it.
+ * What is started from here inherits the limit. With one of 0 Linux would still start a program that collects crashes.
+ */
+function forbidMemoryDumps() {
+  if (process.platform !== 'linux') return;
+  for (const pid of [process.pid, ...npmProcesses()])
+    spawnSync('/usr/bin/prlimit', ['--core=1:1', '--pid', String(pid)]);
 }
 
 const wanted = () =>
@@ -198,6 +211,7 @@ async function main() {
 
 try {
   stopWithNpm();
+  if (command === 'start') forbidMemoryDumps();
   process.exitCode = await main();
 } catch (error) {
   say(REASONS[error.code] ?? `${command} failed: ${error.message}`);

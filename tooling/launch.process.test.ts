@@ -29,7 +29,7 @@ beforeEach(() => {
   writeFileSync(path.join(root, 'package-lock.json'), '{}');
   writeFileSync(path.join(root, 'node_modules/.installed'), createHash('sha256').update('{}').digest('hex'));
   writeFileSync(
-    path.join(root, 'tooling/commands/probe.ts'),
+    path.join(root, 'tooling/commands/start.ts'),
     `import { runCommand } from '../command.ts';\nvoid runCommand(() => new Promise(() => {}));\n${PROBE}`,
   );
 });
@@ -62,21 +62,23 @@ async function expectNobodyLeft(pids: readonly number[]): Promise<void> {
 }
 
 test.each(['launcher', 'command'] as const)('nothing outlives a killed %s', async (victim) => {
-  const family = await startProbe(process.execPath, ['tooling/launch.mjs', 'probe']);
+  const family = await startProbe(process.execPath, ['tooling/launch.mjs', 'start']);
   process.kill(family[victim], 'SIGKILL');
   await expectNobodyLeft(Object.values(family));
 });
 
-test('nothing outlives a killed npm, which starts the launcher through a shell', async () => {
-  const npm = `require('node:child_process').spawn('sh', ['-c', '"$0" tooling/launch.mjs probe; true', process.execPath])`;
-  const env = { npm_lifecycle_event: 'probe' };
+test('nothing outlives a killed npm, which starts the launcher through a shell, nor is its memory saved', async () => {
+  const npm = `require('node:child_process').spawn('sh', ['-c', '"$0" tooling/launch.mjs start; true', process.execPath])`;
+  const env = { npm_lifecycle_event: 'start' };
   const { launcher, command, helper } = await startProbe(process.execPath, ['-e', npm], env);
+  for (const pid of [launcher, command])
+    expect(readFileSync(`/proc/${pid}/limits`, 'utf8')).toMatch(/^Max core file size +1 +1 /m);
   process.kill(launcher, 'SIGKILL');
   await expectNobodyLeft([command, helper]);
 });
 
 test('Ctrl+C reaches the command, and its helpers go with it', async () => {
-  const family = await startProbe(process.execPath, ['tooling/launch.mjs', 'probe']);
+  const family = await startProbe(process.execPath, ['tooling/launch.mjs', 'start']);
   process.kill(family.launcher, 'SIGINT');
   await expectNobodyLeft(Object.values(family));
 });

@@ -6,9 +6,9 @@ test('no program that is started from here may write its memory to a file', () =
     import { spawnSync } from 'node:child_process';
     import { forbidMemoryDumps } from ${JSON.stringify(new URL('memory-dumps.ts', import.meta.url).href)};
     forbidMemoryDumps();
-    process.stdout.write(spawnSync('sh', ['-c', 'ulimit -Hc']).stdout);`;
+    process.stdout.write(spawnSync('cat', ['/proc/self/limits']).stdout);`;
   const { stdout } = spawnSync(process.execPath, ['--input-type=module', '-e', program], {
     encoding: 'utf8',
   });
-  expect(stdout).toBe('0\n');
+  expect(stdout).toMatch(/^Max core file size +1 +1 /m);
 });

@@ -8,7 +8,6 @@ import { RELAUNCH_MESSAGE, RELAUNCHED } from '../../platform/host/life.ts';
 import { askInstance } from '../../platform/host/local-socket.ts';
 import { readApplicationFacts } from '../../platform/host/system.ts';
 import { RUNTIME_FLAGS } from '../../main/support/child-process.ts';
-import { forbidMemoryDumps } from '../../main/support/memory-dumps.ts';
 import { BackendFolderInUseError } from '../../standins/backend/folder-lock.ts';
 import { type Backend, DEVELOPMENT_PORTS, startBackend } from '../../standins/backend/main.ts';
 import { runtimeSettings } from '../../standins/backend/settings.ts';
@@ -117,7 +116,7 @@ async function run(
 async function drawWindow(child: ChildProcess): Promise<void> {
   const file = TEST_DATA_FOLDER === undefined ? path.join(OUTPUT, 'window.png') : `${TEST_DATA_FOLDER}.png`;
   const deadline = performance.now() + PICTURE_PATIENCE_MS;
-  while (child.exitCode === null && performance.now() < deadline) {
+  while (child.exitCode === null && child.signalCode === null && performance.now() < deadline) {
     await wait(500);
     try {
       const windows = (await ask({ command: 'windows' })) as readonly { visible: boolean }[];
@@ -136,7 +135,6 @@ async function drawWindow(child: ChildProcess): Promise<void> {
 }
 
 await runCommand(async (words, { beforeEnd }) => {
-  forbidMemoryDumps();
   const upstream = takeUpstream();
   await assertDisplayAnswers(process.env);
   await buildDevelopment();
