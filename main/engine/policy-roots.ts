@@ -78,7 +78,7 @@ const LINUX_STARTUP_FOLDERS = [
   '.local/share/vulkan',
   '.config/alsa',
 ];
-/** The same for files, which say nothing when they are empty. */
+/** The same for files. They are made empty, which changes nothing for the programs that read them. */
 const LINUX_STARTUP_FILES = [
   '.ssh/authorized_keys',
   '.ssh/authorized_keys2',
@@ -233,6 +233,8 @@ export function linuxPlaces(homePath: string, environment: NodeJS.ProcessEnv = p
       '/run/screen',
       '/dev/uinput',
     ],
+    /** Where the system keeps the memory of programs that crashed, a browser's with its logins among them. */
+    crashes: ['/var/lib/systemd/coredump', '/var/lib/apport/coredump', '/var/crash'],
     sessionTools: below(session, LINUX_SESSION_TOOLS),
     /** The same, but commands also start such programs themselves: terminals that stay, and displays for tests. */
     sockets: { terminals: `/tmp/tmux-${user}`, displays: '/tmp/.X11-unix' },

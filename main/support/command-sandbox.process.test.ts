@@ -69,6 +69,8 @@ test('a command reaches its own places by any way, and the others by none', asyn
     'mv .bashrc old',
     `cat /proc/${process.pid}/environ`,
     'umount browser',
+    `prlimit --core=unlimited --pid ${process.pid}`,
+    `prlimit --locks=1000001 --pid ${process.pid}`,
   ]) {
     expect([closed, await run(closed)]).toEqual([closed, 'failed']);
   }
@@ -81,12 +83,20 @@ test('a command reaches its own places by any way, and the others by none', asyn
 test.each([
   ['a program that makes a startup file again and again is ended', 'stubborn-command.ts', 'gone'],
   ['the agent that gpg leaves behind ends after the last command', 'left-agent.ts', 'SIGKILL'],
+  ['the startup file on a disk that is mounted meanwhile stays', 'late-disk.ts', 'kept'],
 ])('%s', async (_, program, told) => {
   if ((await confinedHome()).gap) return;
-  const ownProcesses = ['--unshare-user', '--unshare-pid', '--dev-bind', '/', '/', '--proc', '/proc', '--'];
+  const ownProcesses = ['--unshare-user', '--unshare-pid', '--dev-bind', '/', '/', '--proc', '/proc'];
+  const mayMount = ['--uid', '0', '--cap-add', 'CAP_SYS_ADMIN', '--'];
   const { stdout } = await runProcess(
     '/usr/bin/bwrap',
-    [...ownProcesses, process.execPath, path.join(import.meta.dirname, 'testing', program), testFolder()],
+    [
+      ...ownProcesses,
+      ...mayMount,
+      process.execPath,
+      path.join(import.meta.dirname, 'testing', program),
+      testFolder(),
+    ],
     { env: {}, timeoutMs: 20_000 },
   );
   expect(String(stdout)).toBe(told);

@@ -4,9 +4,10 @@ import { access, mkdir, stat } from 'node:fs/promises';
 import path from 'node:path';
 import type { SandboxGap } from '../contracts/agents/approval-card.ts';
 import { runProcess } from './child-process.ts';
-import { CONFINED } from './confined-processes.ts';
+import { confined, FILE_DESCRIPTOR } from './confined-processes.ts';
 import { isWithin } from './contained-path.ts';
 import { entriesAt } from './entry-kinds.ts';
+import { keepLimitFilter } from './limit-filter.ts';
 import { linkTrail } from './link-trail.ts';
 import { once } from './once.ts';
 import { PRIVATE_FOLDER_MODE } from './private-file.ts';
@@ -70,6 +71,7 @@ export function commandSandbox(options: SandboxOptions): CommandSandbox {
 
 class Bubblewrap implements CommandSandbox {
   readonly #programs: readonly string[];
+  readonly #limitFilter: string;
   readonly #sshSettings: () => Promise<readonly string[]>;
   readonly #startup: StartupWatch;
   readonly #sockets: SandboxOptions['sockets'];
@@ -79,6 +81,7 @@ class Bubblewrap implements CommandSandbox {
     this.#programs = program === undefined ? BUBBLEWRAP : [program];
     this.#startup = new StartupWatch({ trash, record: startupRecord });
     this.#sockets = sockets;
+    this.#limitFilter = path.join(privateFolder, 'limits.bpf');
     this.#sshSettings = once(() => sshSettings(path.join(privateFolder, 'ssh-settings')));
   }
 
@@ -87,10 +90,10 @@ class Bubblewrap implements CommandSandbox {
     if (this.#program !== undefined) return null;
     const program = await firstProgram(this.#programs);
     if (program === undefined) return 'missing';
-    const trial = await runProcess(program, [...NAMESPACE, '--', '/bin/sh', '-c', ':'], {
-      env: {},
-      timeoutMs: PROBE_TIMEOUT_MS,
-    }).catch(() => null);
+    const [shell, ...words] = [...this.#start(program), '--', '/bin/sh', '-c', ':'];
+    const trial = await keepLimitFilter(this.#limitFilter)
+      .then(() => runProcess(shell, words, { env: {}, timeoutMs: PROBE_TIMEOUT_MS }))
+      .catch(() => null);
     if (trial?.code !== 0) return 'forbidden';
     this.#program = program;
     return null;
@@ -104,9 +107,7 @@ class Bubblewrap implements CommandSandbox {
     }
     const { mounts, startupLinks } = await planMounts(reach);
     const words = [
-      ...CONFINED,
-      this.#program,
-      ...NAMESPACE,
+      ...this.#start(this.#program),
       ...mounts,
       ...(await ownSockets(this.#sockets)),
       ...(await this.#sshSettings()),
@@ -114,6 +115,10 @@ class Bubblewrap implements CommandSandbox {
     ];
     await this.#startup.begin([...reach.startup, ...startupLinks]);
     return words;
+  }
+
+  #start(program: string): readonly string[] {
+    return [...confined(this.#limitFilter), program, '--seccomp', String(FILE_DESCRIPTOR), ...NAMESPACE];
   }
 
   async ownLauncher(reach: Pick<CommandReach, 'hidden' | 'writable'>): Promise<readonly string[]> {
@@ -176,7 +181,7 @@ async function planMounts({ fixed, hidden, readable, writable, startup }: Comman
   for (const [given, kind] of wanted) {
     const entry = entries.get(given);
     const found = followed.get(given);
-    if (found) kinds.set(found.target, { kind, isFolder: found.isFolder });
+    if (found?.facts) kinds.set(found.target, { kind, isFolder: found.facts.isDirectory() });
     else if (entry?.kind === 'folder' || entry?.kind === 'other')
       kinds.set(entry.place, { kind, isFolder: entry.kind === 'folder' });
   }
@@ -211,9 +216,12 @@ async function planMounts({ fixed, hidden, readable, writable, startup }: Comman
   return { mounts, startupLinks: [...startupLinks] };
 }
 
-/** Undefined for a link to nothing or to a device: a mount there would close "/dev/null" to the command. */
+/**
+ * The facts are missing where a link leads to nothing yet. Undefined for one to a device: a mount there would close
+ * "/dev/null" to the command.
+ */
 async function follow(link: string) {
   const trail = await linkTrail(link);
   const facts = trail && (await stat(trail.target).catch(() => undefined));
-  return facts && !facts.isCharacterDevice() ? { ...trail, isFolder: facts.isDirectory() } : undefined;
+  return trail && !facts?.isCharacterDevice() ? { ...trail, facts } : undefined;
 }

@@ -3,9 +3,11 @@
 import { readdir, readFile, readlink, stat } from 'node:fs/promises';
 import process from 'node:process';
 
+/** Under which the program after these words finds the file that it was given. */
+export const FILE_DESCRIPTOR = 9;
 /** Linux no longer counts file locks, and nobody may raise a limit again that was lowered. */
 const MARK = 1_000_001;
-const MARKING = `ulimit -x ${MARK} 2>/dev/null || ulimit -w ${MARK}; exec "$@"`;
+const MARKING = `ulimit -x ${MARK} 2>/dev/null || ulimit -w ${MARK}; exec "$@" ${FILE_DESCRIPTOR}<"$0"`;
 const MAX_KILL_ROUNDS = 20;
 /** `gpg` starts these by itself, for good. They only wait, and the next one starts its own. */
 const WAITING: ReadonlySet<string> = new Set(['gpg-agent', 'keyboxd', 'dirmngr', 'scdaemon']);
@@ -14,7 +16,7 @@ const [STATE, THREADS] = [0, 17];
 const MARKED = new RegExp(String.raw`^Max file locks +\d+ +(\d+) `, 'm');
 
 /** The words that mark the program after them with all that it starts. Shells differ in the letter for this limit. */
-export const CONFINED: readonly string[] = ['/bin/sh', '-c', MARKING, 'sh'];
+export const confined = (file = '/dev/null'): readonly string[] => ['/bin/sh', '-c', MARKING, file];
 
 /**
  * Returns the known process while it lives, so that all the others are seldom looked through. Those that only wait are
@@ -66,7 +68,7 @@ async function confinedName(pid: string): Promise<string | undefined> {
   // Another user's are theirs to watch.
   const { uid } = await stat(`/proc/${pid}`).catch(() => ({ uid: -1 }));
   if (uid !== process.getuid?.()) return undefined;
-  // A command can lower the limit of any program, but nothing in its sandbox gets out into this namespace.
+  // Whoever starts the application in a command of another one, as its developers do, gives it the same mark.
   const [own, theirs] = await Promise.all(['self', pid].map(userNamespace));
   if (own === theirs) return undefined;
   const [, name, facts = ''] = /\((.*)\) (.*)/s.exec(await read('stat')) ?? [];

@@ -40,7 +40,7 @@ export async function atFolder<Value>(
   work: (place: Buffer) => Promise<Value>,
 ): Promise<Value> {
   if (!canHoldPlaces()) {
-    if (!(await lstat(folder)).isDirectory()) throw new Error('Something else is there.');
+    if (!(await lstat(folder)).isDirectory()) throw new Error(`Not a folder: ${folder.toString()}`);
     return work(folder);
   }
   const handle = await open(folder, O_PATH | constants.O_NOFOLLOW | constants.O_DIRECTORY);

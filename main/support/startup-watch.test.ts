@@ -73,7 +73,9 @@ test('a watch that stands by takes over from one that was halted, until nothing 
   const lifetime = new AbortController();
   onTestFinished(() => lifetime.abort());
   let running: string | undefined = '1';
-  writeFileSync(record, JSON.stringify([[at('.profile'), null]]));
+  const halted = watch(() => new Promise(() => {}));
+  await halted.begin([at('.profile')]);
+  await halted.end();
   void watch(async () => running).standBy(lifetime.signal);
   writeFileSync(at('.profile'), 'run by the next shell');
   await expect.poll(() => existsSync(at('.profile')), PATIENCE).toBe(false);

@@ -19,8 +19,14 @@ const STAND_BY_INTERVAL_MS = 2_000;
 /** A command that has just begun is no process yet. */
 const START_PATIENCE_MS = 3_000;
 
-/** What belongs at each place: the text of a link, or nothing. */
-const RecordSchema = z.array(z.tuple([z.string(), z.string().nullable()]));
+const PlaceSchema = z.object({
+  /** The text of the link that belongs there, or null for nothing. */
+  link: z.string().nullable(),
+  /** How many mounts the place lies in. Only a disk that comes or goes changes that, never a command. */
+  mounts: z.number(),
+});
+const RecordSchema = z.array(z.tuple([z.string(), PlaceSchema]));
+type Places = Map<string, z.infer<typeof PlaceSchema>>;
 
 interface StartupWatchOptions {
   readonly trash: string;
@@ -34,15 +40,18 @@ interface StartupWatchOptions {
 export class StartupWatch {
   readonly #options: StartupWatchOptions;
   readonly #checks = new SerialQueue();
-  readonly #removed: string[] = [];
-  /** What a look has found since it was quiet. */
-  readonly #found = new Set<string>();
+  /** What went to the Trash and was not reported yet. */
+  readonly #removedPaths: string[] = [];
+  /** What earlier looks have removed. Some program keeps making whatever is there again. */
+  readonly #removedBefore = new Set<string>();
   #running = 0;
   #timer: NodeJS.Timeout | undefined;
   /** A process that a command had left running at the last look. */
   #confined: string | undefined;
-  /** What stood in a wrong place when this watch last stood by. */
-  #left: ReadonlySet<string> = new Set();
+  /** What this watch has seen while it stood by, and left to the others. */
+  #changedAtStandBy: ReadonlySet<string> = new Set();
+  /** When this watch last wrote the record, if no other watch's command was about to begin. */
+  #writtenAt: number | undefined;
 
   constructor(options: StartupWatchOptions) {
     this.#options = options;
@@ -53,11 +62,13 @@ export class StartupWatch {
     this.#running += 1;
     return this.#checks.run(async () => {
       const places = await this.#check();
-      for (const [place, link] of await standing(startup)) {
+      for (const [place, { link, mounts }] of await currentState(startup)) {
         if (link === undefined) places.delete(place);
-        else places.set(place, link);
+        else places.set(place, { link, mounts });
       }
+      const isAlone = !this.#isAwaited(await this.#facts());
       await this.#keep(places);
+      this.#writtenAt = isAlone ? (await this.#facts())?.mtimeMs : undefined;
       this.#lookLater();
     });
   }
@@ -66,7 +77,7 @@ export class StartupWatch {
   allow(allowed: readonly string[]): Promise<void> {
     return this.#checks.run(async () => {
       const places = await this.#places();
-      const known = Array.from(await standing(allowed), ([place]) => places.delete(place));
+      const known = Array.from(await currentState(allowed), ([place]) => places.delete(place));
       if (known.includes(true)) await this.#keep(places);
     });
   }
@@ -76,7 +87,7 @@ export class StartupWatch {
     return this.#checks.run(async () => {
       await this.#check();
       this.#running -= 1;
-      return this.#removed.splice(0);
+      return this.#removedPaths.splice(0);
     });
   }
 
@@ -96,15 +107,15 @@ export class StartupWatch {
   }
 
   async #relieve(): Promise<void> {
-    const left = this.#left;
-    this.#left = new Set();
+    const seenBefore = this.#changedAtStandBy;
+    this.#changedAtStandBy = new Set();
     const places = await this.#places();
     if (places.size === 0) return;
     const isOver = await this.#isOver();
-    const strays = await strayed(places);
-    if (strays.some(([place]) => left.has(place))) return this.#look();
-    this.#left = new Set(strays.map(([place]) => place));
-    if (isOver && strays.length === 0) this.#forget();
+    const changes = await changedPlaces(places);
+    if (changes.some(([place]) => seenBefore.has(place))) return this.#look();
+    this.#changedAtStandBy = new Set(changes.map(([place]) => place));
+    if (isOver && changes.length === 0) this.#forget();
   }
 
   #lookLater(): void {
@@ -116,39 +127,45 @@ export class StartupWatch {
   async #look(): Promise<void> {
     const isOver = await this.#isOver();
     // After that: what has just ended may have written last.
-    const earlier = this.#removed.length;
+    const earlier = this.#removedPaths.length;
     const { size } = await this.#check();
-    const removed = this.#removed.slice(earlier);
-    if (removed.some((place) => this.#found.has(place))) {
+    const removed = this.#removedPaths.slice(earlier);
+    if (removed.some((place) => this.#removedBefore.has(place))) {
       // Whatever makes it again and again would have it there most of the time.
       await endConfinedProcesses();
       await this.#check();
     }
-    for (const place of removed) this.#found.add(place);
+    for (const place of removed) this.#removedBefore.add(place);
     if (isOver) this.#forget();
     else if (size > 0) this.#lookLater();
-    else this.#found.clear();
+    else this.#removedBefore.clear();
   }
 
   async #isOver(): Promise<boolean> {
-    const { record, findRunning = confinedProcess } = this.#options;
-    if (this.#running > 0 || isFresh(await stat(record).catch(() => undefined))) return false;
+    const { findRunning = confinedProcess } = this.#options;
+    if (this.#running > 0 || this.#isAwaited(await this.#facts())) return false;
     this.#confined = await findRunning(this.#confined);
     return this.#confined === undefined;
   }
 
-  #forget(): void {
-    const { record } = this.#options;
-    this.#found.clear();
-    // Another watch may have noted a command since this one looked. Nothing comes between the two calls.
-    if (!isFresh(statSync(record, { throwIfNoEntry: false }))) rmSync(record, { force: true });
+  /** True while a command that another watch has noted may not have begun yet. */
+  #isAwaited(record: Pick<Stats, 'mtimeMs'> | undefined): boolean {
+    if (record === undefined || record.mtimeMs === this.#writtenAt) return false;
+    return Date.now() - record.mtimeMs < START_PATIENCE_MS;
   }
 
-  async #check(): Promise<Map<string, string | null>> {
+  #forget(): void {
+    const { record } = this.#options;
+    this.#removedBefore.clear();
+    // Another watch may have noted a command since this one looked. Nothing comes between the two calls.
+    if (!this.#isAwaited(statSync(record, { throwIfNoEntry: false }))) rmSync(record, { force: true });
+  }
+
+  async #check(): Promise<Places> {
     const places = await this.#places();
-    for (const [place, found] of await strayed(places)) {
+    for (const [place, { link }] of await changedPlaces(places)) {
       // What fails is tried again at the next look.
-      await this.#putBack(place, found, places.get(place) ?? null).catch(() => undefined);
+      await this.#putBack(place, link, places.get(place)?.link ?? null).catch(() => undefined);
     }
     return places;
   }
@@ -156,17 +173,21 @@ export class StartupWatch {
   async #putBack(place: string, found: string | null | undefined, link: string | null): Promise<void> {
     if (found !== null) {
       await moveToTrash(place, this.#options.trash).catch(() => disable(place));
-      this.#removed.push(place);
+      this.#removedPaths.push(place);
     }
     if (link !== null) await symlink(link, place);
   }
 
-  async #places(): Promise<Map<string, string | null>> {
+  async #places(): Promise<Places> {
     const text = await readFile(this.#options.record, 'utf8').catch(() => '');
     return new Map(RecordSchema.safeParse(parseJson(text)).data);
   }
 
-  async #keep(places: ReadonlyMap<string, string | null>): Promise<void> {
+  #facts(): Promise<Stats | undefined> {
+    return stat(this.#options.record).catch(() => undefined);
+  }
+
+  async #keep(places: Places): Promise<void> {
     const { record } = this.#options;
     const draft = `${record}.${randomUUID()}`;
     try {
@@ -180,11 +201,6 @@ export class StartupWatch {
   }
 }
 
-/** A command that was noted so lately may not have begun yet. */
-function isFresh(record: Pick<Stats, 'mtimeMs'> | undefined): boolean {
-  return record !== undefined && Date.now() - record.mtimeMs < START_PATIENCE_MS;
-}
-
 /** A command can spoil the Trash, or take the right to write from the folder. Nothing starts what has this name. */
 async function disable(place: string): Promise<void> {
   const folder = path.dirname(place);
@@ -193,16 +209,31 @@ async function disable(place: string): Promise<void> {
 }
 
 /** The places that hold something else than they should, with what is there. */
-async function strayed(places: ReadonlyMap<string, string | null>) {
-  const found = await standing([...places.keys()]);
-  return [...found].filter(([place, link]) => link !== (places.get(place) ?? null));
+async function changedPlaces(places: Places) {
+  return [...(await currentState([...places.keys()]))].filter(([place, { link, mounts }]) => {
+    const expected = places.get(place) ?? { link: null, mounts };
+    return link !== expected.link && mounts === expected.mounts;
+  });
 }
 
-/** The text of a link, null where nothing stands, and undefined for all else. */
-async function standing(places: readonly string[]): Promise<Map<string, string | null | undefined>> {
-  const entries = [...(await entriesAt(places)).values()].map(async ({ place, kind }) => {
+/** As in the record, but `link` is undefined for all else than a link or nothing. */
+async function currentState(places: readonly string[]) {
+  const [entries, mounts] = await Promise.all([entriesAt(places), mountPoints()]);
+  const found = [...entries.values()].map(async ({ place, kind }) => {
     const link = kind === 'link' ? await readlink(place).catch(() => undefined) : undefined;
-    return [place, kind === 'missing' ? null : link] as const;
+    const around = mounts.filter((point) => `${place}/`.startsWith(point));
+    return [place, { link: kind === 'missing' ? null : link, mounts: around.length }] as const;
   });
-  return new Map(await Promise.all(entries));
+  return new Map(await Promise.all(found));
+}
+
+/** Each ends in a slash. A place stands here once for every mount, since one can cover another. */
+async function mountPoints(): Promise<string[]> {
+  const table = await readFile('/proc/self/mountinfo', 'utf8').catch(() => '');
+  return Array.from(table.matchAll(/^(?:\S+ ){4}(\S+)/gm), ([, point = '']) => {
+    const name = point.replaceAll(/\\(\d{3})/g, (_, code: string) =>
+      String.fromCodePoint(Number.parseInt(code, 8)),
+    );
+    return name.endsWith('/') ? name : `${name}/`;
+  });
 }

@@ -1,3 +1,4 @@
+import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import process from 'node:process';
@@ -8,7 +9,7 @@ import { buildForRoads } from '../../tooling/build.ts';
 export default async function buildOnce(): Promise<void> {
   await buildForRoads().catch(() => undefined);
   // Where this machine allows no sandbox, every command of an agent would wait for a member.
-  const folder = tmpdir();
+  const folder = await mkdtemp(path.join(tmpdir(), 'ostrel-sandbox-'));
   const sandbox = commandSandbox({
     kind: 'bubblewrap',
     privateFolder: folder,
@@ -17,5 +18,6 @@ export default async function buildOnce(): Promise<void> {
     sockets: [],
   });
   const gap = await sandbox.gap();
+  await rm(folder, { recursive: true });
   if (gap) process.env['OSTREL_BUBBLEWRAP'] ??= path.join(import.meta.dirname, 'open-sandbox.sh');
 }

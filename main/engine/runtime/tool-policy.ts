@@ -4,6 +4,7 @@ import process from 'node:process';
 import type { ToolPolicy } from '../../governance/records.ts';
 import { isWithin } from '../../support/contained-path.ts';
 import { entriesAt } from '../../support/entry-kinds.ts';
+import { linkTrail } from '../../support/link-trail.ts';
 import { ignoreMissing } from '../../support/missing-file.ts';
 import { planAccountFolder } from '../../support/plan-account-folder.ts';
 import { homeTrashFolder } from '../../support/trash.ts';
@@ -79,7 +80,7 @@ export async function engineToolPolicy(places: PolicyPlaces): Promise<ToolPolicy
         privateFolder: inRuntime('sandbox'),
         application,
         // What tools said in other chats.
-        hidden: [...logins, ...linux.session, inRuntime(TOOL_OUTPUT)],
+        hidden: [...logins, ...linux.session, ...linux.crashes, inRuntime(TOOL_OUTPUT)],
         startup,
         startupRecord: startupRecord(userData),
         trash: homeTrashFolder(places.homePath, {}),
@@ -118,11 +119,14 @@ function foldersAround(places: readonly string[], homes: readonly string[]): str
   return [...around];
 }
 
-/** Many members keep their settings in a folder of their own, and have links to it in the usual places. */
+/**
+ * Many members keep their settings in a folder of their own, and have links to it in the usual places. One may lead to a
+ * file that does not exist yet.
+ */
 async function withRealPlaces(places: readonly string[]): Promise<string[]> {
-  const real = Array.from(await entriesAt(places), async ([given, { kind, place }]) => {
+  const real = Array.from(await entriesAt(places), async ([, { kind, place }]) => {
     if (kind !== 'link') return place;
-    const target = await realpath(given).catch(() => place);
+    const target = (await linkTrail(place))?.target ?? place;
     // What is switched off leads to "/dev/null", which stays everybody's.
     return isWithin('/dev', target) ? place : target;
   });

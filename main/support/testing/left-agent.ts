@@ -5,16 +5,16 @@ import { copyFileSync } from 'node:fs';
 import path from 'node:path';
 import process from 'node:process';
 import { setTimeout as wait } from 'node:timers/promises';
-import { CONFINED, confinedProcess } from '../confined-processes.ts';
+import { confined, confinedProcess } from '../confined-processes.ts';
 
 const [home = ''] = process.argv.slice(2);
 const agentProgram = path.join(home, 'gpg-agent');
 copyFileSync('/bin/sleep', agentProgram);
 const start = (...program: string[]) => {
-  const [shell, ...words] = [...CONFINED, ...program, '60'];
+  const [shell, ...words] = [...confined(), ...program, '60'];
   return spawn(shell, words, { stdio: 'ignore' });
 };
-// A command has given the member's program its mark.
+// Bears the mark, but is in no sandbox.
 const marked = start('/bin/sleep');
 const [server, agent] = [
   start('/usr/bin/unshare', '--user', '/bin/sleep'),

@@ -4,7 +4,7 @@ import { existsSync } from 'node:fs';
 import path from 'node:path';
 import process from 'node:process';
 import { setTimeout as wait } from 'node:timers/promises';
-import { CONFINED } from '../confined-processes.ts';
+import { confined } from '../confined-processes.ts';
 import { StartupWatch } from '../startup-watch.ts';
 
 const [home = ''] = process.argv.slice(2);
@@ -12,7 +12,7 @@ const profile = path.join(home, '.bash_profile');
 const watch = new StartupWatch({ trash: path.join(home, 'Trash'), record: path.join(home, 'record.json') });
 await watch.begin([profile]);
 const [shell, ...words] = [
-  ...CONFINED,
+  ...confined(),
   '/usr/bin/unshare',
   '--user',
   '/bin/sh',
