@@ -25,14 +25,13 @@ const WORD = /[\p{L}\p{N}_.-]+/gu;
 /**
  * The part of a step that is sure to come from the tool calls; all else counts as done before it. No system tells which
  * program has written a file, and an agent's file that stays is less of a loss than a member's line that goes.
- * `since` is when the first snapshot was taken.
  */
 export async function ownStep(
   repository: SnapshotRepository,
   { before, after }: SnapshotStep,
   calls: readonly EngineToolPart[],
-  since: number,
 ): Promise<SnapshotStep> {
+  const since = repository.takenAt(before);
   const changes = [...(await differences(repository, before, after))];
   const callsNaming = callsByName(calls.map((call) => [call, argumentsOf(call)]));
   const callsRunning = callsByName(

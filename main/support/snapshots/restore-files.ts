@@ -32,6 +32,8 @@ export interface SnapshotRepository {
   readonly run: (words: readonly string[], input?: Uint8Array) => Promise<Buffer>;
   /** Brings the index up to the files of the work tree. No other command reads them. */
   readonly add: () => Promise<void>;
+  /** When the work tree was last as the snapshot holds it. Infinity when that is no longer known. */
+  readonly takenAt: (snapshot: string) => number;
 }
 
 /** Snapshots around a turn, or around an earlier restore. */
@@ -59,6 +61,8 @@ interface Change {
   readonly name: string;
   readonly current: Entry;
   readonly target: Entry;
+  /** Before the first step that is undone for it. */
+  readonly since: number;
 }
 
 export const splitAtZero = (output: Buffer) => output.toString('latin1').split('\0').slice(0, -1);
@@ -88,12 +92,13 @@ async function planChanges(repository: SnapshotRepository, { current, steps }: R
   const changedSince = new Set<string>();
   for (const { before, after } of steps.toReversed()) {
     if (before === after) continue;
-    const since = await differences(repository, after, current);
+    const since = repository.takenAt(before);
+    const changesSince = await differences(repository, after, current);
     for (const [name, [earlier, later]] of await differences(repository, before, after)) {
-      const now = since.get(name)?.[1] ?? later;
+      const now = changesSince.get(name)?.[1] ?? later;
       const reached = planned.get(name)?.target ?? now;
       if (changedSince.has(name) || isSame(reached, earlier)) continue;
-      if (isSame(reached, later)) planned.set(name, { name, current: now, target: earlier });
+      if (isSame(reached, later)) planned.set(name, { name, current: now, target: earlier, since });
       else changedSince.add(name);
     }
   }
@@ -152,10 +157,10 @@ async function apply(
       await run(['checkout-index', '-z', '--stdin', `--prefix=${staging}/`], names);
     }
     // Removals first, for a file may stand where a folder comes back.
-    for (const { name, target } of changes) {
+    for (const { name, target, since } of changes) {
       if (target.mode !== ABSENT) continue;
       const clear = (folder: Buffer) => clearFile(folder, name, moveToTrash);
-      await inFolderOf(workTree, name, clear).catch(() => undefined);
+      await inFolderOf(workTree, name, clear, { removeNewerThan: since }).catch(() => undefined);
     }
     for (const { name } of writes) await putBack(repository, name, moveToTrash).catch(() => undefined);
   } finally {
@@ -172,19 +177,20 @@ const entryOf = (folder: Buffer, name: string) =>
 
 /**
  * Lets `work` use the folder that holds a file. A link could lead out of the work tree, and a program that a command
- * has left running may put one there at any time.
+ * has left running may put one there at any time. Folders that are newer than a time go when they are left empty.
  */
 function inFolderOf(
   workTree: string,
   name: string,
   work: (folder: Buffer) => Promise<void>,
-  { makeFolders = false } = {},
+  { makeFolders = false, removeNewerThan = Infinity } = {},
 ): Promise<void> {
   const descend = async (folder: Buffer, [step, ...below]: readonly string[]): Promise<void> => {
     if (step === undefined) return work(folder);
     const next = entryOf(folder, step);
     if (makeFolders) await mkdir(next).catch(ignoreTaken);
-    return atFolder(next, (held) => descend(held, below));
+    await atFolder(next, (held) => descend(held, below));
+    if ((await lstat(next)).birthtimeMs > removeNewerThan) await rmdir(next).catch(() => undefined);
   };
   return atExactPath(workTree, (root) => descend(Buffer.from(root), name.split('/').slice(0, -1)));
 }

@@ -136,9 +136,9 @@ test.for([
 
 test('undoes what the steps did, and keeps what somebody else made or changed meanwhile', async () => {
   const { folder, sh, snapshots, track, trashed } = setUp();
-  sh('git init -q; echo 0 | tee agent member both');
+  sh('git init -q; echo 0 | tee agent member both; mkdir empty');
   const first = await track();
-  sh('echo 1 | tee agent member both agent-new');
+  sh('mkdir -p made/in; echo 1 | tee agent member both agent-new empty/new made/in/new');
   const steps = [{ before: first, after: await track() }];
   sh('echo mine | tee member both member-new');
   const second = await track();
@@ -154,7 +154,10 @@ test('undoes what the steps did, and keeps what somebody else made or changed me
     'agent-new': '- 1\nmore\n',
     'member-new': '- mine\n',
   });
-  expect(trashed()).toEqual(['agent', 'both']);
+  expect(trashed()).toEqual(['agent', 'both', 'new', 'new.2']);
+  // Of the emptied folders, only those go that are as new as the files.
+  expect(readdirSync(folder)).toContain('empty');
+  expect(readdirSync(folder)).not.toContain('made');
 
   // The way back keeps edits since, too.
   sh('echo later > agent');

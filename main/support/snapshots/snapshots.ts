@@ -96,7 +96,7 @@ export class WorkTreeSnapshots {
   readonly #excludeFiles = new Map<string, string>();
   /** Left out until the next start, or every prompt would wait for the timeout again. */
   readonly #tooSlow = new Set<string>();
-  /** When a snapshot last held the work tree as it was, by index and id. */
+  /** When a snapshot last held the work tree as it was, by index and id. One that was made up for a step has its time. */
   readonly #takenAt = new RecentMap<number>(MAX_REMEMBERED_TIMES);
 
   constructor(root: string, git: GitRunner, moveToTrash: MoveToTrash, sandbox?: GitSandbox) {
@@ -114,9 +114,11 @@ export class WorkTreeSnapshots {
   /** What the tool calls have done since the snapshot `before`. */
   step(folder: string, before: string, calls: readonly EngineToolPart[]): Promise<SnapshotStep | null> {
     return this.#sequence(folder, async (repository) => {
-      const since = this.#takenAt.get(repository.index + before) ?? Infinity;
       const after = await this.#take(repository);
-      return after === null ? null : ownStep(repository, { before, after }, calls, since);
+      if (after === null) return null;
+      const step = await ownStep(repository, { before, after }, calls);
+      this.#takenAt.touch(repository.index + step.before, repository.takenAt(before));
+      return step;
     });
   }
 
@@ -185,7 +187,9 @@ export class WorkTreeSnapshots {
     }
     await this.#copyExcludes(workTree, path.join(directory, 'info', 'exclude'));
     const inside = (name: string) => path.join(directory, name);
-    return { workTree, index: inside('index'), staging: inside('staging'), run, add };
+    const index = inside('index');
+    const takenAt = (snapshot: string) => this.#takenAt.get(index + snapshot) ?? Infinity;
+    return { workTree, index, staging: inside('staging'), run, add, takenAt };
   }
 
   async #copyExcludes(workTree: string, copy: string): Promise<void> {
