@@ -1,18 +1,33 @@
+import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import process from 'node:process';
+import { setTimeout as wait } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
-import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import { beforeEach, describe, expect, it } from 'vitest';
 import { SAVED_OUTPUT_POINTER } from '../main/contracts/engine/plugin.ts';
-import { type GatewayMember, startGateway } from '../standins/gateway/testing/member.ts';
-import { isRunning, outline, TestEngine, toolResults } from './testing/engine.ts';
+import { isRunning, outline, toolResults } from './testing/engine.ts';
+import { startSharedEngine } from './testing/shared-engine.ts';
 
 const MCP_SERVER = fileURLToPath(
   import.meta.resolve('@modelcontextprotocol/server-everything/dist/index.js'),
 );
 
-let gateway: GatewayMember;
-let engine: TestEngine;
+const { gateway, engine } = await startSharedEngine({
+  permission: {
+    edit: 'allow',
+    bash: { 'touch asked*': 'ask', 'rm *': 'deny' },
+    'demo_*': 'deny',
+    demo_echo: 'allow',
+    'demo_get-*': 'allow',
+  },
+  mcp: {
+    demo: { type: 'local', command: [process.execPath, MCP_SERVER] },
+    broken: { type: 'remote', url: 'http://127.0.0.1:1/mcp' },
+    later: { type: 'local', command: [process.execPath, MCP_SERVER], enabled: false },
+  },
+  tool_output: { max_bytes: 2_000, max_lines: 50 },
+});
 let chat: string;
 
 type Call = [tool: string, input: Record<string, unknown> | string];
@@ -31,33 +46,7 @@ async function run(...calls: Call[]): Promise<string[]> {
   return toolResults(await engine.idle(chat)).slice(-calls.length);
 }
 
-beforeAll(async () => {
-  gateway = await startGateway();
-  engine = await TestEngine.start(gateway, {
-    permission: {
-      edit: 'allow',
-      bash: { 'touch asked*': 'ask', 'rm *': 'deny' },
-      'demo_*': 'deny',
-      demo_echo: 'allow',
-      'demo_get-*': 'allow',
-    },
-    mcp: {
-      demo: { type: 'local', command: [process.execPath, MCP_SERVER] },
-      broken: { type: 'remote', url: 'http://127.0.0.1:1/mcp' },
-      later: { type: 'local', command: [process.execPath, MCP_SERVER], enabled: false },
-    },
-    tool_output: { max_bytes: 2_000, max_lines: 50 },
-  });
-});
-afterAll(async () => {
-  await engine.stop();
-  await gateway.backend.close();
-});
-beforeEach(async () => {
-  await gateway.control.reset();
-  engine.events.length = 0;
-  chat = await engine.newChat();
-});
+beforeEach(async () => void (chat = await engine.newChat()));
 
 describe('files', () => {
   it('reads in pages, and shows the rules of a subfolder once', async () => {
@@ -172,6 +161,23 @@ describe('commands', () => {
     expect(output).toMatch(/^49\d\d\n.+\n5000\n/s);
     const filePath = output.split(SAVED_OUTPUT_POINTER)[1];
     expect((await run(['read', { filePath, limit: 1 }]))[0]).toContain('1: 1\n');
+  });
+
+  it('outlive a disk that is full while they print', async () => {
+    const limitFiles = (bytes: string) =>
+      execFileSync('prlimit', [`--pid=${engine.process.pid}`, `--fsize=${bytes}:`]);
+    const until = (name: string) => `until [ -e ${name} ]; do sleep 0.1; done`;
+    await start(bash(`echo begun; ${until('full')}; echo more; ${until('free')}`));
+    await engine.event(
+      'message.part.updated',
+      ({ part }) => part.type === 'tool' && 'metadata' in part.state,
+    );
+    limitFiles('1');
+    writeFileSync(inFolder('full'), '');
+    await wait(700);
+    limitFiles('unlimited');
+    writeFileSync(inFolder('free'), '');
+    expect(toolResults(await engine.idle(chat))).toEqual(['begun\nmore\n']);
   });
 
   it('ends the whole process tree on a stop, and keeps the output', async () => {

@@ -8,6 +8,7 @@ import { isPlainRecord } from '../../main/contracts/values/records.ts';
 import { raceSignal } from '../../main/support/wait.ts';
 import type { Agent } from '../agents.ts';
 import { createId } from '../identifiers.ts';
+import { logFailure } from '../log.ts';
 import { decide } from '../permissions/rules.ts';
 import type { OfferedTool } from '../tools/toolbox.ts';
 import type { RequestedCall } from './answer.ts';
@@ -90,7 +91,15 @@ async function runToolCall(
     directory: chat.directory,
     abort: signal,
     ask: (request) => turn.interactions.requirePermission(context, rules(), request),
-    metadata: (update) => isAwaited && setState(Object.assign(running, update)),
+    metadata(update) {
+      if (!isAwaited) return;
+      try {
+        setState(Object.assign(running, update));
+      } catch (failure) {
+        // Tools report from timers, where a full disk would otherwise end every running chat.
+        logFailure('storing progress', failure);
+      }
+    },
   };
   const askFor = (permission: string, pattern: string) =>
     context.ask({ permission, patterns: [pattern], always: [pattern], metadata: { tool: part.tool, input } });
