@@ -43,9 +43,12 @@ export class EmbeddedPartition implements Partition {
     view.on('destroyed', () => signal.removeEventListener('abort', close));
     const response = Promise.withResolvers<Response>();
     view.takeResponse = (paused) => {
-      response.resolve(
-        this.#context!.then(({ browser }) => heldResponse(browser.process.protocol, paused, close)),
+      const held = this.#context!.then(({ browser }) =>
+        heldResponse(browser.process.protocol, paused, close),
       );
+      // One that comes after the fetch was stopped has nobody waiting for it.
+      held.catch(() => undefined);
+      response.resolve(held);
     };
     view
       .load(address)
