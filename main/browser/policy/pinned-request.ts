@@ -1,5 +1,6 @@
 import https, { type RequestOptions } from 'node:https';
 import { Readable } from 'node:stream';
+import { raceSignal } from '../../support/wait.ts';
 
 const IDLE_TIMEOUT_MS = 30_000;
 
@@ -17,7 +18,7 @@ export function pinnedRequest(
   { url, address, method, headers, signal }: PinnedRequest,
   connection: Pick<RequestOptions, 'port' | 'ca'> = {},
 ): Promise<Response> {
-  return new Promise((resolve, reject) => {
+  const answered = new Promise<Response>((resolve, reject) => {
     const outgoing = https.request({
       ...connection,
       host: address ?? url.hostname,
@@ -46,4 +47,6 @@ export function pinnedRequest(
     });
     outgoing.end();
   });
+  // While a proxy makes the connection, the request itself hears neither an abort nor its timeout.
+  return raceSignal(answered, signal);
 }
