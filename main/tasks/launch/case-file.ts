@@ -42,8 +42,8 @@ function nodeIdOf({ cache, scope }: MirroredWorkflowAccess, taskId: string): unk
 }
 
 /**
- * What the task's item holds and earlier tasks handed over. `replies` stand in for the notes that their agents did not
- * leave. A gap in the local copy never fails a launch.
+ * What the task's item holds and earlier tasks handed over. `replies`, by task, stand in for notes that were not left. A
+ * gap in the local copy never fails a launch.
  */
 export function taskCaseFile(
   access: MirroredWorkflowAccess,
@@ -78,13 +78,13 @@ function fieldValue(value: WorkflowEntityValue | undefined): string {
   return Array.isArray(value) ? value.join(', ') : String(value ?? '');
 }
 
-/** The latest finished tasks of the item whose agents left no note. */
+/** The latest finished tasks of the item that left no note. */
 export function tasksWithoutNote(access: MirroredWorkflowAccess, task: TaskRecord): string[] {
   const { workflowId } = task;
   if (workflowId === null) return [];
   const silent = unlessMissing(() =>
     finishedRecords(access, task, workflowId).filter(
-      ({ other }) => other.executionType !== 'user' && !other.skippedAt && !taskHandoff(other)?.summary,
+      ({ other }) => !other.skippedAt && !taskHandoff(other)?.summary,
     ),
   );
   return silent?.slice(0, TASK_CASE_FILE_TASK_LIMIT).map(({ other }) => other.id) ?? [];

@@ -78,7 +78,10 @@ async function firstPrompt(run: TaskRunContext, task: TaskRecord): Promise<strin
   return taskAgentLaunchPrompt(task, taskDecisionChoices(access, task), taskCaseFile(access, task, replies));
 }
 
-/** What the agents of these tasks said last, by task. The local copy may not have a reply of a second ago. */
+/**
+ * What the agents of these tasks said last, by task, or else what people wrote there, such as why they sent the item
+ * back. The local copy may not have a reply of a second ago.
+ */
 async function readLastReplies(run: TaskRunContext, taskIds: readonly string[]) {
   const { organizationId } = run.access.scope;
   const signal = run.deadline(CATCH_UP_TIMEOUT_MS);
@@ -86,8 +89,9 @@ async function readLastReplies(run: TaskRunContext, taskIds: readonly string[]) 
     const newest = { limit: NEWEST_COMMENTS };
     const page = run.state.options.cloud.listTaskComments(organizationId, taskId, newest, signal);
     const { items } = await raceSignal(page, signal);
-    const reply = items.find(({ kind, sessionName }) => kind === 'automated' && sessionName);
-    return reply ? [[taskId, reply.body]] : [];
+    const reply = items.find(({ kind, sessionName }) => kind === 'automated' && sessionName)?.body;
+    const written = items.filter(({ kind }) => kind === 'user').map(({ body }) => body);
+    return [[taskId, reply ?? written.toReversed().join('\n')]];
   };
   const replies = await Promise.all(taskIds.map((taskId) => read(taskId).catch(() => [])));
   run.check();
