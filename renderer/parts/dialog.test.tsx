@@ -1,6 +1,6 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { after, click, showPage } from '../testing/page.tsx';
-import { Confirmation } from './dialog.tsx';
+import { Confirmation, Dialog } from './dialog.tsx';
 
 test('a refusal is told also to a member who has closed the question meanwhile', async () => {
   const refused = Promise.withResolvers<string>();
@@ -18,4 +18,23 @@ test('a refusal is told also to a member who has closed the question meanwhile',
   await show(null);
   await after(() => refused.resolve('You may not delete it.'));
   expect(document.body.textContent).toContain('You may not delete it.');
+});
+
+test.each([
+  ['a click', 1, true],
+  ['the second click of a double click', 2, false],
+])('%s beside a dialog closes it: %3$s', async (_what, detail, closes) => {
+  const onClose = vi.fn<() => void>();
+  await showPage(
+    <Dialog title="New project" onClose={onClose}>
+      {null}
+    </Dialog>,
+    {},
+  );
+  await after(() => {
+    const backdrop = document.querySelector('[data-backdrop]')!;
+    for (const type of ['mousedown', 'mouseup', 'click'])
+      backdrop.dispatchEvent(new MouseEvent(type, { bubbles: true, detail, clientX: 1, clientY: 1 }));
+  });
+  expect(onClose).toHaveBeenCalledTimes(closes ? 1 : 0);
 });

@@ -27,21 +27,29 @@ function buttonOfMenu(): HTMLElement | null {
   return menu ? document.querySelector<HTMLElement>(`[aria-controls="${CSS.escape(menu.id)}"]`) : null;
 }
 
-interface DialogLayerProps extends Omit<LayerProps, 'open' | 'backdrop' | 'style' | 'width'> {
+interface DialogLayerProps extends Omit<
+  LayerProps,
+  'open' | 'backdrop' | 'style' | 'width' | 'hideOnInteractOutside'
+> {
   readonly width?: number | undefined;
+  readonly hideOnInteractOutside?: boolean;
 }
+
+/** The second click of a double click on the button that opened the dialog falls beside it. */
+const isSecondClick = (event: object) => 'detail' in event && Number(event.detail) > 1;
 
 /**
  * A layer over the dimmed window. It is there as long as it is rendered; Escape asks to close it. A dialog that is not
  * laid out as usual has its own heading in it, and a `RecoveryStrip`.
  */
-export function DialogLayer({ width, className, ...props }: DialogLayerProps) {
+export function DialogLayer({ width, className, hideOnInteractOutside = true, ...props }: DialogLayerProps) {
   const [finalFocus] = useState(buttonOfMenu);
   return (
     <Layer
       open
       {...(finalFocus && { finalFocus })}
       {...props}
+      hideOnInteractOutside={hideOnInteractOutside && ((event) => !isSecondClick(event))}
       backdrop={<div className={css.backdrop} />}
       className={classes(css.dialog, className)}
       style={width === undefined ? {} : ({ '--dialog-width': `${width}px` } as CSSProperties)}
