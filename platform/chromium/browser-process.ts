@@ -4,6 +4,7 @@ import type { Readable, Writable } from 'node:stream';
 import { languagesOf } from '../host/system.ts';
 import type { BrowserHome } from './browser-home.ts';
 import { ProtocolPipe, type ProtocolSession } from './protocol.ts';
+import { writeTheme } from './window-colour.ts';
 
 /** A windowless browser for untrusted pages. */
 export interface EmbeddedProfile {
@@ -75,6 +76,7 @@ export class BrowserProcess {
   readonly ended: Promise<boolean>;
   #told = false;
   #errorOutput = '';
+  #colour = '';
 
   constructor(options: BrowserOptions) {
     this.#options = options;
@@ -121,15 +123,17 @@ export class BrowserProcess {
 
   /**
    * Opens a window without address bar and tabs. Only a second start of the program can ask for one: it hands the
-   * address to this browser and ends. The window then shows up as a target with that address.
+   * address to this browser and ends. The window then shows up as a target with that address. It has this colour until
+   * its page has drawn something.
    */
-  async openWindow(address: string): Promise<void> {
+  async openWindow(address: string, colour: string): Promise<void> {
     if (this.headless) {
       await this.protocol.send('Target.createTarget', { url: address, newWindow: true });
       return;
     }
     // One that starts together with the browser would take the profile for itself.
     await this.protocol.send('Browser.getVersion');
+    this.#colourWindows(colour);
     const launcher = this.#spawn([`--app=${address}`]);
     this.#launchers.add(launcher);
     const impatience = setTimeout(() => launcher.kill('SIGKILL'), LAUNCH_MS);
@@ -143,6 +147,16 @@ export class BrowserProcess {
       clearTimeout(impatience);
       this.#launchers.delete(launcher);
     }
+  }
+
+  /** In force long before a second start of the program gets as far as its window. No window waits for it. */
+  #colourWindows(colour: string): void {
+    if (colour === this.#colour) return;
+    this.#colour = colour;
+    writeTheme(this.#options.home.folder, colour).then(
+      (folder) => this.protocol.post('Extensions.loadUnpacked', { path: folder }),
+      this.#options.report,
+    );
   }
 
   async close(): Promise<void> {
@@ -165,6 +179,8 @@ export class BrowserProcess {
     const args = [`--user-data-dir=${profile}`, `--proxy-server=${proxy}`];
     args.push(...FLAGS, ...more);
     if (headless) args.push('--headless=new', '--screen-info={1920x1080}');
+    // Lets this process, and nobody else, give the browser a theme.
+    else args.push('--enable-unsafe-extension-debugging');
     // Where the browser brings few languages of its own it would tell pages that the member reads only those.
     if (process.platform === 'linux') args.push(`--accept-lang=${languagesOf(environment).join(',')}`);
     const speech = environment[MICROPHONE_FILE_VARIABLE];

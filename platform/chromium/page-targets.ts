@@ -39,7 +39,7 @@ export class PageTargets {
     });
   }
 
-  open(address: string, prepare: Prepare): Promise<PageTarget> {
+  open(address: string, colour: string, prepare: Prepare): Promise<PageTarget> {
     return this.#queue.run(async () => {
       const attached = Promise.withResolvers<PageTarget>();
       const impatience = setTimeout(
@@ -48,7 +48,7 @@ export class PageTargets {
       );
       this.#awaited = { address, prepare, resolve: attached.resolve };
       try {
-        const [target] = await Promise.all([attached.promise, this.#browser.openWindow(address)]);
+        const [target] = await Promise.all([attached.promise, this.#browser.openWindow(address, colour)]);
         return target;
       } finally {
         clearTimeout(impatience);

@@ -28,6 +28,17 @@ export class Desk {
     return pixels.match(/\d+/g)?.map(Number) ?? [];
   }
 
+  /** What the screen shows at this point, such as "#ffffff". */
+  async colourAt([x, y]: readonly [number, number]): Promise<string> {
+    const grab = ['-f', 'x11grab', '-draw_mouse', '0', '-grab_x', String(x), '-grab_y', String(y)];
+    const pixel = ['-video_size', '1x1', '-i', this.#display, '-frames:v', '1'];
+    const bytes = ['-f', 'rawvideo', '-pix_fmt', 'rgb24', '-'];
+    const { stdout } = await promisify(execFile)('ffmpeg', ['-v', 'error', ...grab, ...pixel, ...bytes], {
+      encoding: 'buffer',
+    });
+    return `#${stdout.toString('hex')}`;
+  }
+
   /** A keyboard with dead keys. For a key that the layout lacks, X would change the layout at each press. */
   async useInternationalLayout(): Promise<void> {
     await this.#run('setxkbmap', ['us', '-variant', 'intl']);

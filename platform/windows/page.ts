@@ -19,6 +19,7 @@ import type { SessionPage, ViewSession } from './session.ts';
 
 interface PageOptions {
   readonly settings: PageSettings;
+  readonly colour: string;
   readonly session: ViewSession;
   readonly channels: Channels;
   readonly probe: ProbeTimes;
@@ -84,6 +85,10 @@ export class ViewPage implements SessionPage {
 
   constructor(options: PageOptions) {
     this.#options = options;
+  }
+
+  get colour(): string {
+    return this.#options.colour;
   }
 
   get address(): string {

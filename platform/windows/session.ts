@@ -17,6 +17,8 @@ interface SessionOptions {
 
 /** What the session asks and tells of each of its pages. */
 export interface SessionPage extends Page {
+  /** Of its window, until it has drawn something. */
+  readonly colour: string;
   mayNavigate(frameId: string, address: string): boolean;
   hasFrame(frameId: string): boolean;
   documentFailed(frameId: string): void;
@@ -104,7 +106,7 @@ export class ViewSession implements WebSession {
     // A new browser cannot share the profile with one that is still ending.
     await this.#closing;
     this.#running ??= this.#start();
-    return this.#running.targets.open(url, (target) => {
+    return this.#running.targets.open(url, page.colour, (target) => {
       // The last other page may have gone while this one opened.
       clearTimeout(this.#idle);
       this.#pages.set(target.id, page);

@@ -1,5 +1,6 @@
 // In the window that people get, where a screen can be had.
 import { afterAll, expect, test } from 'vitest';
+import { Desk } from '../testing/desk.ts';
 import { startDisplay } from '../testing/display.ts';
 import { openTestView } from '../testing/window.ts';
 
@@ -55,6 +56,17 @@ test.skipIf(display === null)(
     removeVeto();
   },
 );
+
+test.skipIf(display === null)('until its page comes, a window has its colour', async () => {
+  const answer = Promise.withResolvers<Response>();
+  here.session.serve('ostrel-slow', () => answer.promise);
+  const slow = here.open().window;
+  const loading = slow.page.load('ostrel-slow://page/');
+  await eventually(() => new Desk(display!.name).colourAt([800, 500])).toBe('#f3efe7');
+  answer.resolve(new Response('Hello'));
+  await loading;
+  slow.destroy();
+});
 
 test.skipIf(display === null)('a window that is shown while it still goes comes back', async () => {
   await staysVisible();

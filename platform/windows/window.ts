@@ -3,6 +3,7 @@ import { SerialQueue } from '../../main/support/serial-queue.ts';
 import { interceptFileFields } from '../chromium/file-fields.ts';
 import type { PageTarget } from '../chromium/page-targets.ts';
 import type { ProtocolSession } from '../chromium/protocol.ts';
+import { parseColour } from '../chromium/window-colour.ts';
 import type { ApplicationCommand } from '../page/messages.ts';
 import type {
   AppWindow,
@@ -76,6 +77,7 @@ export class ViewWindow implements AppWindow {
     this.#bounds = { x, y, width, height };
     this.page = new ViewPage({
       settings: page,
+      colour: options.backgroundColour,
       // Every session of this layer is one of these.
       session: page.session as ViewSession,
       channels: parts.channels,
@@ -339,11 +341,4 @@ export class ViewWindow implements AppWindow {
     this.minimized = windowState === 'minimized';
     if (!this.minimized) this.maximized = windowState === 'maximized';
   }
-}
-
-function parseColour(text: string): { r: number; g: number; b: number; a: number } {
-  const [r = 255, g = 255, b = 255, a = 255] = (text.slice(1).match(/../g) ?? []).map((part) =>
-    Number.parseInt(part, 16),
-  );
-  return { r, g, b, a: a / 255 };
 }
