@@ -8,6 +8,7 @@ export const pending: Translation<typeof source> = {
     reviews: 'Prüfungen',
     failures: 'Fehlgeschlagen',
     turns: 'Sie sind dran',
+    declined: 'Von anderen abgelehnt',
     shares: 'Mit Ihnen geteilt',
   },
   empty: 'Nichts wartet auf Sie',

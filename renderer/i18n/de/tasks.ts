@@ -108,6 +108,8 @@ export const tasks: Translation<typeof source> = {
     received: '{name} teilt diese Aufgabe mit Ihnen',
     receivedText: 'Nehmen Sie sie an, dann gehört sie Ihnen.',
     sent: '{name} hat diese Aufgabe noch nicht angenommen',
+    declined: '{name} hat diese Aufgabe abgelehnt',
+    declinedText: 'Sie bleibt bei Ihnen: Übernehmen Sie sie selbst, oder wählen Sie, wer zuständig ist.',
     review: 'Ostrel bittet um Ihre Prüfung',
     reviewText: 'Sehen Sie sich das Ergebnis an und sagen Sie, ob die Arbeit getan ist.',
     question: 'Ostrel hat eine Frage an Sie',

@@ -5,6 +5,7 @@ export const pending = {
     reviews: 'Reviews',
     failures: 'Failures',
     turns: 'Your turn',
+    declined: 'Declined by others',
     shares: 'Shared with you',
   },
   empty: 'Nothing is waiting for you',

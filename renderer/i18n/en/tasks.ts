@@ -99,6 +99,8 @@ export const tasks = {
     received: '{name} shares this task with you',
     receivedText: 'Accept it to make it yours.',
     sent: '{name} has not accepted this task yet',
+    declined: '{name} declined this task',
+    declinedText: 'It is still yours: do it yourself, or choose another owner.',
     review: 'Ostrel asks for your review',
     reviewText: 'Look at the result, then say whether the work is done.',
     question: 'Ostrel has a question for you',

@@ -8,6 +8,7 @@ export const pending: Translation<typeof source> = {
     reviews: 'Revisiones',
     failures: 'Fallos',
     turns: 'Te toca a ti',
+    declined: 'Rechazadas por otros',
     shares: 'Compartido contigo',
   },
   empty: 'No tienes nada pendiente',

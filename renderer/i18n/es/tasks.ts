@@ -102,6 +102,8 @@ export const tasks: Translation<typeof source> = {
     received: '{name} comparte esta tarea contigo',
     receivedText: 'Acéptala y será tuya.',
     sent: '{name} aún no ha aceptado esta tarea',
+    declined: '{name} ha rechazado esta tarea',
+    declinedText: 'Sigue siendo tuya: hazla o elige a otro responsable.',
     review: 'Ostrel te pide una revisión',
     reviewText: 'Mira el resultado y di si el trabajo está hecho.',
     question: 'Ostrel tiene una pregunta para ti',

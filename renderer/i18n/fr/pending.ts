@@ -8,6 +8,7 @@ export const pending: Translation<typeof source> = {
     reviews: 'Évaluations',
     failures: 'Échecs',
     turns: 'À votre tour',
+    declined: 'Refusées par d’autres',
     shares: 'Partagé avec vous',
   },
   empty: 'Rien à traiter',

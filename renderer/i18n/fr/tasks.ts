@@ -108,6 +108,8 @@ export const tasks: Translation<typeof source> = {
     received: '{name} partage cette tâche avec vous',
     receivedText: 'Acceptez-la et elle sera à vous.',
     sent: '{name} n’a pas encore accepté cette tâche',
+    declined: '{name} a refusé cette tâche',
+    declinedText: 'Elle reste à vous : faites-la ou choisissez un autre responsable.',
     review: 'Ostrel vous demande une évaluation',
     reviewText: 'Regardez le résultat, puis dites si le travail est fait.',
     question: 'Ostrel a une question pour vous',

@@ -8,6 +8,7 @@ export const pending: Translation<typeof source> = {
     reviews: 'Beoordelingen',
     failures: 'Mislukt',
     turns: 'Jouw beurt',
+    declined: 'Door anderen afgewezen',
     shares: 'Met jou gedeeld',
   },
   empty: 'Er wacht niets op je',

@@ -108,6 +108,8 @@ export const tasks: Translation<typeof source> = {
     received: '{name} deelt deze taak met jou',
     receivedText: 'Als je de taak accepteert, is die van jou.',
     sent: '{name} heeft deze taak nog niet geaccepteerd',
+    declined: '{name} heeft deze taak afgewezen',
+    declinedText: 'De taak is nog van jou: doe die zelf of kies een andere eigenaar.',
     review: 'Ostrel vraagt om jouw beoordeling',
     reviewText: 'Bekijk het resultaat en zeg of het werk klaar is.',
     question: 'Ostrel heeft een vraag voor je',

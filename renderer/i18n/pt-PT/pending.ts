@@ -8,6 +8,7 @@ export const pending: Translation<typeof source> = {
     reviews: 'Revisões',
     failures: 'Falhas',
     turns: 'É a sua vez',
+    declined: 'Recusadas por outros',
     shares: 'Partilhado consigo',
   },
   empty: 'Não tem nada pendente',

@@ -108,6 +108,8 @@ export const tasks: Translation<typeof source> = {
     received: '{name} partilha esta tarefa consigo',
     receivedText: 'Aceite-a e passa a ser sua.',
     sent: '{name} ainda não aceitou esta tarefa',
+    declined: '{name} recusou esta tarefa',
+    declinedText: 'Continua a ser sua: faça-a ou escolha outro responsável.',
     review: 'O Ostrel pede a sua revisão',
     reviewText: 'Veja o resultado e diga se o trabalho está feito.',
     question: 'O Ostrel tem uma pergunta para si',

@@ -26,7 +26,7 @@ import type { OtherItem } from '../tasks/list-items.ts';
 import { TaskList, type TaskListHandle } from '../tasks/list.tsx';
 import { OtherRow } from '../tasks/row.tsx';
 import { useTaskSections } from '../tasks/sections.ts';
-import type { Task } from '../tasks/task.ts';
+import { declinedBy, type Task } from '../tasks/task.ts';
 import { useTaskPanel } from '../tasks/use-task-panel.tsx';
 import { Answer } from './answer.tsx';
 import { AutomationRow } from './automation-row.tsx';
@@ -40,7 +40,7 @@ export default function Pending() {
   const { go } = useNavigation();
   const list = useRef<TaskListHandle>(null);
   const panel = useTaskPanel({ view: 'pending' }, list);
-  const { sections, states } = useTaskSections(WAITING);
+  const { sections, states, reload } = useTaskSections(WAITING);
   const { userId } = useAccount();
   const chats = usePendingChats();
   const offers = useOffers();
@@ -137,7 +137,7 @@ export default function Pending() {
           <Button small onClick={() => onSpread(task)}>
             {t('pending.showEach')}
           </Button>
-        ) : task.status === 'not_started' && task.assignmentStatus !== 'pending' ? (
+        ) : task.status === 'not_started' && task.assignmentStatus !== 'pending' && !declinedBy(task) ? (
           <Begin task={task} onOpen={panel.open} />
         ) : (
           <Answer task={task} onOpen={panel.open} />
@@ -145,7 +145,7 @@ export default function Pending() {
       }
     />
   ) : fault && fault !== 'saved' ? (
-    <Failure title={t('tasks.listFailed')} text={faultText(t, fault)} onRetry={sections.reload} />
+    <Failure title={t('tasks.listFailed')} text={faultText(t, fault)} onRetry={reload} />
   ) : states.some(({ loading }) => loading) ? (
     <SkeletonRows count={6} />
   ) : (

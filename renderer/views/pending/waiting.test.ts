@@ -40,3 +40,19 @@ test("a member's turn are the own steps that can begin, with equal ones of a boa
   const spread = waitingTasks(states, 'turns', 'me', new Set(rows.map(sharedRow)));
   expect(spread.tasks.map(({ id }) => id)).toEqual(['first', 'equal', 'other-board', 'no-board']);
 });
+
+test('a task that somebody declined waits for its owner, and for nobody else', () => {
+  const declined = {
+    assignmentStatus: 'declined',
+    sharing: { recipient: { name: 'Jonas' } },
+  } as Partial<Task>;
+  const tasks = [
+    step('single', '', { ...declined, workflowId: null }),
+    step('step', 'Altura', declined),
+    step('of-another', 'Lorena', { ...declined, owner: { id: 'jonas', name: '', initials: '' } }),
+    step('taken-up', 'Brasil', { ...declined, status: 'in_progress' }),
+  ];
+  const states = [{ id: 'turns', tasks }] as unknown as readonly SectionState[];
+  expect(waitingTasks(states, 'declined', 'me').tasks.map(({ id }) => id)).toEqual(['single', 'step']);
+  expect(waitingTasks(states, 'turns', 'me').tasks).toEqual([]);
+});

@@ -6,7 +6,7 @@ import { useOwnAutomations } from '../automations/waiting.ts';
 import { usePendingChats } from '../chats/state/context.tsx';
 import { useOffers } from '../library/shares.ts';
 import { TaskSections, UNFILTERED, type SectionQuery, type SectionState } from '../tasks/sections.ts';
-import { may, type Task } from '../tasks/task.ts';
+import { declinedBy, may, type Task } from '../tasks/task.ts';
 
 const PAGE = 100;
 
@@ -26,7 +26,7 @@ export const WAITING: readonly SectionQuery[] = [
   { id: 'received', query: { ...UNFILTERED, status: 'shared_received', limit: PAGE } },
 ];
 
-export const WAITING_GROUPS = ['questions', 'reviews', 'failures', 'turns', 'shares'] as const;
+export const WAITING_GROUPS = ['questions', 'reviews', 'failures', 'turns', 'declined', 'shares'] as const;
 type WaitingGroup = (typeof WAITING_GROUPS)[number];
 
 interface WaitingTasks {
@@ -35,7 +35,11 @@ interface WaitingTasks {
   readonly equal: ReadonlyMap<string, number>;
 }
 
-const SECTION_OF: Readonly<Partial<Record<WaitingGroup, string>>> = { turns: 'turns', shares: 'received' };
+const SECTION_OF: Readonly<Partial<Record<WaitingGroup, string>>> = {
+  turns: 'turns',
+  declined: 'turns',
+  shares: 'received',
+};
 const ALL_DIFFERENT: ReadonlyMap<string, number> = new Map();
 const NONE: ReadonlySet<string> = new Set();
 
@@ -49,7 +53,7 @@ export function waitingTasks(
   const section = states.find(({ id }) => id === (SECTION_OF[group] ?? 'alerts'));
   const tasks = (section?.tasks ?? []).filter((task) => groupOf(task, userId) === group);
   // These come in the order in which they are due.
-  if (group === 'turns') return sharedRows(tasks, spread);
+  if (SECTION_OF[group] === 'turns') return sharedRows(tasks, spread);
   // The other lists come newest first; who waits longest is served first.
   return { tasks: tasks.toReversed(), equal: ALL_DIFFERENT };
 }
@@ -57,6 +61,7 @@ export function waitingTasks(
 function groupOf(task: Task, userId: string): WaitingGroup | null {
   if (task.assignmentStatus === 'pending') return 'shares';
   if (task.status === 'error') return 'failures';
+  if (declinedBy(task)) return task.owner.id === userId ? 'declined' : null;
   if (task.status === 'not_started') return isTurnOf(task, userId) ? 'turns' : null;
   if (task.status !== 'needs_attention') return null;
   return task.attentionKind === 'review' ? 'reviews' : 'questions';

@@ -3,7 +3,7 @@ import type { Texts } from '../../i18n/texts.ts';
 import { momentText } from '../../rules/days.ts';
 import type { Launch } from './agent/context.tsx';
 import type { TaskStep } from './commands.ts';
-import { may, statusGroup, type Task } from './task.ts';
+import { declinedBy, may, statusGroup, type Task } from './task.ts';
 
 export interface CardStep {
   readonly kind: Exclude<TaskStep['kind'], KindWithInput> | 'open_review' | 'open_chat' | 'open_repair';
@@ -33,15 +33,21 @@ export interface Card {
   readonly steps: readonly CardStep[];
 }
 
+/** The run's chat, when it lies on this computer, with what its agent asks there. */
+export interface CardChat {
+  readonly isWorking: boolean;
+  readonly needsApproval: boolean;
+  readonly question: string | undefined;
+}
+
 interface Reader {
   readonly userId: string;
   readonly agentsReady: boolean;
   /** The stage that the item of a blocked task has yet to reach. */
   readonly awaitedStage?: string | undefined;
-  /** The run's chat, when it lies on this computer, with what its agent asks there. */
-  readonly chat?:
-    | { readonly isWorking: boolean; readonly needsApproval: boolean; readonly question: string | undefined }
-    | undefined;
+  /** How a decision was taken. */
+  readonly outcome?: string | undefined;
+  readonly chat?: CardChat | undefined;
   readonly launch?: Launch | undefined;
   readonly now: Date;
   readonly texts: Pick<Texts, 't' | 'date'>;
@@ -111,6 +117,7 @@ export function taskCard(task: Task, reader: Reader): Card | null {
     case 'cancelled':
       return { tone: 'info', title: t('tasks.cancelled'), steps: [] };
     case 'blocked':
+      if (declinedBy(task)) return declinedCard(task, reader, []);
       // A task outside of a workflow has nothing to wait for that could be named.
       if (task.workflowId === null && task.dependencies.length === 0) return null;
       return {
@@ -255,6 +262,7 @@ function openCard(task: Task, reader: Reader, finish: readonly CardStep[]): Card
   }
   const startsAt = task.status === 'not_started' ? (task.intendedLaunchAt ?? task.scheduledFor) : null;
   const steps = [...begin, ...finish];
+  if (declinedBy(task)) return declinedCard(task, reader, steps);
   if (startsAt && Date.parse(startsAt) > reader.now.getTime()) {
     return {
       tone: 'info',
@@ -265,10 +273,24 @@ function openCard(task: Task, reader: Reader, finish: readonly CardStep[]): Card
   return steps.length > 0 ? { tone: 'plain', title: t('tasks.nextStep'), steps } : null;
 }
 
-function doneCard({ skippedAt, skipReason, review }: Task, { texts: { t } }: Reader): Card {
+function declinedCard(task: Task, { userId, texts: { t } }: Reader, steps: readonly CardStep[]): Card {
+  const isOwner = task.owner.id === userId;
+  return {
+    tone: isOwner ? 'waiting' : 'info',
+    title: t('tasks.cards.declined', { name: declinedBy(task)?.name ?? t('tasks.somebody') }),
+    text: isOwner ? t('tasks.cards.declinedText') : null,
+    steps,
+  };
+}
+
+function doneCard({ skippedAt, skipReason, review }: Task, { outcome, texts: { t } }: Reader): Card {
   if (skippedAt)
     return { tone: 'info', title: t('tasks.cards.skipped'), text: skipReason ?? null, steps: [] };
-  if (!review) return { tone: 'success', title: t('tasks.cards.done'), steps: [] };
+  if (!review) {
+    const done = t('tasks.cards.done');
+    const title = outcome === undefined ? done : t('common.pair', { label: done, value: outcome });
+    return { tone: 'success', title, steps: [] };
+  }
   const { reviewedBy, score, comment } = review;
   return {
     tone: 'success',

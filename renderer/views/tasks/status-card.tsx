@@ -1,5 +1,6 @@
 import { CircleAlert, CircleCheck, Info } from 'lucide-react';
 import { useState } from 'react';
+import type { HarnessSession } from '../../../main/contracts/harness/sessions.ts';
 import { useAccount, useAccountAccess } from '../../app/account.tsx';
 import { useNow } from '../../data/now.ts';
 import { useTexts } from '../../i18n/context.tsx';
@@ -13,16 +14,17 @@ import { approvalHeading } from '../chats/dock/approval-texts.ts';
 import { useOpenChat, useWaitsByChat } from '../chats/state/context.tsx';
 import { isApproval } from '../chats/state/waits.ts';
 import { useLaunch, useRepair } from './agent/context.tsx';
+import { EarlierWork } from './agent/earlier-work.tsx';
 import { Handoff } from './agent/handoff.tsx';
 import { LastWords } from './agent/last-words.tsx';
 import { useRelaunchUnstarted } from './agent/use-relaunch.ts';
 import { useRunChat } from './agent/use-task-chats.ts';
-import { taskCard, type Card, type CardStep } from './card.ts';
+import { taskCard, type Card, type CardChat, type CardStep } from './card.ts';
 import { CloudButton } from './cloud-button.tsx';
 import type { TaskSteps } from './commands.ts';
 import css from './panel.module.css';
 import { ReviewDialog } from './review-dialog.tsx';
-import { may, type Task } from './task.ts';
+import { declinedBy, isOwnWork, may, type Task } from './task.ts';
 import { useAwaitedStage } from './waits-for.tsx';
 
 export function StatusCard({ task, steps }: { readonly task: Task; readonly steps: TaskSteps }) {
@@ -35,24 +37,16 @@ export function StatusCard({ task, steps }: { readonly task: Task; readonly step
   const ways = useWaysOut(task);
   const awaitedStage = useAwaitedStage(task);
   const session = useRunChat(task);
-  const waits = useWaitsByChat();
+  const chat = useChatState(session);
   const openChat = useOpenChat();
   const repair = useRepair();
   const launch = useLaunch(task.id);
   useRelaunchUnstarted(task);
-  const wait = session && waits.get(session.id)?.[0];
-  const chat = session && {
-    isWorking: !wait && (session.state === 'running' || session.state === 'retrying'),
-    needsApproval: wait !== undefined && isApproval(wait),
-    question:
-      wait &&
-      (isApproval(wait)
-        ? texts.t('taskAgent.approvalText', { question: approvalHeading(wait, texts.t) })
-        : wait.questions[0]?.question),
-  };
-  const card = taskCard(task, { userId, agentsReady, awaitedStage, chat, launch, now: useNow(), texts });
+  const outcome = ways?.find(({ chosen }) => chosen)?.name;
+  const now = useNow();
+  const card = taskCard(task, { userId, agentsReady, awaitedStage, outcome, chat, launch, now, texts });
   if (!card) return null;
-  const sender = may(task, 'accept_share') ? task.sharing?.sender : undefined;
+  const person = may(task, 'accept_share') ? task.sharing?.sender : declinedBy(task);
   const target = { taskId: task.id, expectedRevision: task.revision };
   const run = ({ kind }: CardStep) => {
     if (kind === 'open_review') setReviewing(true);
@@ -70,9 +64,9 @@ export function StatusCard({ task, steps }: { readonly task: Task; readonly step
     <section className={classes(css.card, css[card.tone])} aria-label={card.title}>
       {card.tone !== 'plain' && (
         <h3>
-          {sender ? (
+          {person ? (
             <span aria-hidden="true">
-              <PersonMark person={sender} size={24} />
+              <PersonMark person={person} size={24} />
             </span>
           ) : (
             <CardIcon tone={card.tone} />
@@ -89,33 +83,24 @@ export function StatusCard({ task, steps }: { readonly task: Task; readonly step
         <Handoff taskId={task.id} workflowId={task.workflowId} />
       )}
       {card.quotes !== 'result' && text}
+      {task.workflowBoard && task.workflowId !== null && isOwnWork(task) && (
+        <EarlierWork taskId={task.id} workflowId={task.workflowId} />
+      )}
       {card.steps.length > 0 && (
         <div className={css.steps}>
           {card.steps.map((step, index) =>
             step.kind === 'complete' && ways?.length !== 0 ? (
               // Who finishes a deciding task says how the work goes on.
               <WaysOut key={step.kind} task={task} ways={ways} />
-            ) : step.kind === 'open_chat' ? (
-              // The chat lies on this computer, and watching an agent at work moves nothing on.
-              <Button
-                key={step.kind}
-                small
-                look={index === 0 && card.tone === 'waiting' ? 'filled' : 'outlined'}
-                onClick={() => run(step)}
-              >
-                {step.label}
-              </Button>
             ) : (
-              <CloudButton
+              <StepButton
                 key={step.kind}
-                small
-                // Taking an offer back moves nothing on.
-                look={index === 0 && step.kind !== 'cancel_share' ? 'filled' : 'outlined'}
+                step={step}
+                tone={card.tone}
+                isFirst={index === 0}
                 working={steps.working === step.kind}
                 onClick={() => run(step)}
-              >
-                {step.label}
-              </CloudButton>
+              />
             ),
           )}
         </div>
@@ -129,6 +114,53 @@ export function StatusCard({ task, steps }: { readonly task: Task; readonly step
         />
       )}
     </section>
+  );
+}
+
+/** What the agent does in its chat, and what it asks there. */
+function useChatState(session: HarnessSession | undefined): CardChat | undefined {
+  const { t } = useTexts();
+  const waits = useWaitsByChat();
+  if (!session) return undefined;
+  const wait = waits.get(session.id)?.[0];
+  if (!wait) {
+    const isWorking = session.state === 'running' || session.state === 'retrying';
+    return { isWorking, needsApproval: false, question: undefined };
+  }
+  const needsApproval = isApproval(wait);
+  const question = needsApproval
+    ? t('taskAgent.approvalText', { question: approvalHeading(wait, t) })
+    : wait.questions[0]?.question;
+  return { isWorking: false, needsApproval, question };
+}
+
+interface StepButtonProps {
+  readonly step: CardStep;
+  readonly tone: Card['tone'];
+  readonly isFirst: boolean;
+  readonly working: boolean;
+  readonly onClick: () => void;
+}
+
+/** Filled when it moves the work on: watching an agent at work or taking an offer back does not. */
+function StepButton({ step: { kind, label }, tone, isFirst, working, onClick }: StepButtonProps) {
+  // The chat lies on this computer, and opens without the cloud.
+  if (kind === 'open_chat') {
+    return (
+      <Button small look={isFirst && tone === 'waiting' ? 'filled' : 'outlined'} onClick={onClick}>
+        {label}
+      </Button>
+    );
+  }
+  return (
+    <CloudButton
+      small
+      look={isFirst && kind !== 'cancel_share' ? 'filled' : 'outlined'}
+      working={working}
+      onClick={onClick}
+    >
+      {label}
+    </CloudButton>
   );
 }
 

@@ -16,6 +16,17 @@ export function statusGroup({ status, runStatus, execution }: Task): StatusGroup
   return taskStatusGroup(status, agentWorks);
 }
 
+/** Who would not take the task. It stays with its owner, who may not have noticed. */
+export function declinedBy({ assignmentStatus, status, sharing }: Task) {
+  const isWaiting = status === 'not_started' || status === 'blocked';
+  return (assignmentStatus === 'declined' && isWaiting && sharing?.recipient) || null;
+}
+
+/** A person has to do it now, or decide it. */
+export function isOwnWork({ execution, status }: Task): boolean {
+  return execution === 'user' && (status === 'not_started' || status === 'in_progress');
+}
+
 export function isOverdue(task: Task, today: string): boolean {
   return task.dueOn !== null && task.dueOn < today && statusGroup(task) !== 'done';
 }

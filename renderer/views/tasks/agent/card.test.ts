@@ -60,3 +60,22 @@ test('a turn that has ended shows what the agent said last, and promises nothing
   const card = taskCard({ ...TASK, ...WAITING } as unknown as Task, { ...member, chat: ended });
   expect(card).toMatchObject({ quotes: 'question', text: null });
 });
+
+test.each([
+  ['me', 'not_started', 'waiting', ['start']],
+  ['me', 'blocked', 'waiting', []],
+  ['mara', 'not_started', 'info', ['start']],
+])('a declined offer tells %s who declined it (%s)', (userId, status, tone, steps) => {
+  const sharing = { sender: { name: 'Me' }, recipient: { name: 'Jonas' } };
+  const task = { ...TASK, execution: 'user', ...NOT_STARTED, status, assignmentStatus: 'declined', sharing };
+  const member = { userId, agentsReady: true, now: new Date(), texts: createTexts('en', en) };
+  const card = taskCard(task as unknown as Task, member);
+  expect(card).toMatchObject({ tone, title: 'Jonas declined this task' });
+  expect(card?.steps.map(({ kind }) => kind)).toEqual(steps);
+});
+
+test('a decision that is taken says how', () => {
+  const member = { userId: 'me', agentsReady: true, now: new Date(), texts: createTexts('en', en) };
+  const task = { ...TASK, execution: 'user', status: 'completed', review: null } as unknown as Task;
+  expect(taskCard(task, { ...member, outcome: 'Yes' })?.title).toBe('Done: Yes');
+});
