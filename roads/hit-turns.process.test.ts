@@ -60,9 +60,7 @@ class Member {
   #database = '';
 
   constructor(desktop: Desktop) {
-    const { organizationId, id: userId } = desktop.backend.members.find(({ email }) =>
-      email.startsWith('mara@'),
-    )!;
+    const { organizationId, id: userId } = desktop.memberOf('mara');
     this.desktop = desktop;
     this.chat = new ChatScreen(desktop.page);
     this.ids = { organizationId, userId };
@@ -206,7 +204,7 @@ async function outcome(member: Member, prompt: string): Promise<string> {
       .evaluate(`[...document.querySelectorAll('${selector}')].map((one) => one.innerText).join()`)
       .then(String);
   if (stored === 0) {
-    expect([await member.chat.draft(), await said('[aria-label=Composer] [role=alert]')]).toEqual([
+    expect([await member.chat.draft(), await said('[aria-label="Message box"] [role=alert]')]).toEqual([
       prompt,
       expect.stringMatching(ADVICE),
     ]);
@@ -214,7 +212,8 @@ async function outcome(member: Member, prompt: string): Promise<string> {
   }
   expect([stored, await member.chat.draft()]).toEqual([1, '']);
   if ((await said('article')).includes(`all for ${prompt}`)) return 'answered';
-  expect(await said('article [role=alert] p')).toMatch(ADVICE);
+  // Its text or its button.
+  expect(await said('article [role=alert]')).toMatch(ADVICE);
   return 'advised';
 }
 
