@@ -100,15 +100,23 @@ export function TextArea({
   );
 }
 
-export function SearchField({
-  label,
-  className,
-  ...props
-}: { readonly label: string } & ComponentProps<'input'>) {
+interface SearchFieldProps extends Omit<ComponentProps<'input'>, 'onChange'> {
+  readonly label: string;
+  readonly onChange: (typed: string) => void;
+}
+
+export function SearchField({ label, className, onChange, ...props }: SearchFieldProps) {
   return (
     <div className={classes(css.search, className)}>
       <Search size={14} strokeWidth={1.75} aria-hidden="true" />
-      <input type="search" placeholder={label} {...props} aria-label={label} className={css.input} />
+      <input
+        type="search"
+        placeholder={label}
+        {...props}
+        aria-label={label}
+        className={css.input}
+        onChange={(event) => onChange(event.currentTarget.value)}
+      />
     </div>
   );
 }

@@ -4,8 +4,6 @@ import menu from './menu.module.css';
 
 /** More would only be scrolled past; a few letters find anything. */
 const SHOWN_MATCHES = 50;
-/** Each row has controls of its own: thousands of them would halt the page for seconds, and a screen reader for longer. */
-export const MAX_ROWS = 200;
 
 /** Without typed letters the list as it is, else those who have them in their name, ordered by it. */
 export function matching<Item>(

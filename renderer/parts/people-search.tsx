@@ -37,14 +37,7 @@ export function PeopleSearch({ label, known, onChoose }: PeopleSearchProps) {
   };
   return (
     <div className={css.search}>
-      <SearchField
-        ref={field}
-        autoFocus
-        label={label}
-        maxLength={120}
-        value={typed}
-        onChange={(event) => setTyped(event.currentTarget.value)}
-      />
+      <SearchField ref={field} autoFocus label={label} maxLength={120} value={typed} onChange={setTyped} />
       <ul className={css.found}>
         {found.map((person) => (
           <li key={person.id}>

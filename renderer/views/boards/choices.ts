@@ -1,5 +1,7 @@
+import { useEffect } from 'react';
 import type { WorkflowEntityIcon } from '../../../main/contracts/boards/elements.ts';
 import { useReading } from '../../data/context.tsx';
+import { useKeptState } from '../../data/kept.tsx';
 import { distinctNames } from '../library/items.ts';
 import { useOrigins } from '../library/origins.ts';
 import { itemRequest } from './requests.ts';
@@ -88,11 +90,39 @@ export function useEntityName(board: BoardChoice | undefined): string | null | u
   return board?.entity ?? value?.boardCompatibility?.entity.name;
 }
 
+/** The board to show for a project, with all others to choose from. */
+export function useShownBoard(projectId: string | undefined) {
+  const { choices, ...reading } = useBoardChoices(projectId);
+  const [chosen, choose] = useKeptState<ChosenBoard | null>(BOARD_KEY, () => null);
+  const [first, setFirst] = useKeptState<ChosenBoard | null>('monitor-first-board', () => null);
+  const nearest = useNearestBoard(projectId);
+  const find = (branchId: string) => choices.find((choice) => choice.branchId === branchId);
+  // What was chosen elsewhere says nothing about a project that does not use it.
+  const board =
+    choices.find(
+      ({ branchId, used }) => branchId === chosen?.branchId && (used || chosen.projectId === projectId),
+    ) ??
+    (first && first.projectId === projectId ? find(first.branchId) : undefined) ??
+    (nearest && (find(nearest.branchId) ?? nearest)) ??
+    choices.find(({ used }) => used);
+  // Until the member chooses, no colleague's work on another board takes its place.
+  const shownId = board?.used ? board.branchId : undefined;
+  useEffect(() => {
+    if (shownId !== undefined) setFirst({ branchId: shownId, projectId });
+  }, [shownId, projectId, setFirst]);
+  return {
+    ...reading,
+    choices,
+    board,
+    choose: (branchId: string | null) => choose(branchId === null ? null : { branchId, projectId }),
+  };
+}
+
 /**
  * A board that this computer knows by itself: the one of the project's first item. It shows while the cloud still lists
  * all of them.
  */
-export function useNearestBoard(projectId: string | undefined): BoardChoice | null {
+function useNearestBoard(projectId: string | undefined): BoardChoice | null {
   const { value } = useReading('workflows.list', {
     lifecycle: 'active',
     page: { cursor: null, limit: 1 },

@@ -1,5 +1,5 @@
 import { Plus, Users } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { useCurrentProject } from '../../app/current-project.ts';
 import { OfflineNotice } from '../../app/offline.tsx';
 import { useNavigation } from '../../app/route.tsx';
@@ -20,7 +20,7 @@ import { TaskPanel } from '../tasks/panel.tsx';
 import { ProjectPlace } from '../projects/place.tsx';
 import { Board, ColumnSkeletons } from './board.tsx';
 import css from './board.module.css';
-import { BOARD_KEY, useBoardChoices, useEntityName, useNearestBoard, type ChosenBoard } from './choices.ts';
+import { useEntityName, useShownBoard } from './choices.ts';
 import { boardFaultText } from './faults.ts';
 import { ItemPanel } from './item.tsx';
 import { BoardMembers } from './members.tsx';
@@ -37,28 +37,12 @@ export default function Monitor() {
   const offline = useIsOffline();
   const { project, loading } = useCurrentProject();
   const projectId = project?.id;
-  const { choices, read, fault, reload } = useBoardChoices(projectId);
-  const [chosen, choose] = useKeptState<ChosenBoard | null>(BOARD_KEY, () => null);
-  const [first, setFirst] = useKeptState<ChosenBoard | null>('monitor-first-board', () => null);
+  const { board, choose, choices, read, fault, reload } = useShownBoard(projectId);
   const [mine, setMine] = useKeptState('monitor-mine', () => false);
   const [typed, setTyped] = useKeptState('monitor-search', () => '');
   const search = useDelayed(typed.trim(), 200);
   const [layer, setLayer] = useState<'new' | 'members' | null>(null);
   const [known, setKnown] = useState<Card>();
-  const nearest = useNearestBoard(projectId);
-  // What was chosen elsewhere says nothing about a project that does not use it.
-  const board =
-    choices.find(
-      ({ branchId, used }) => branchId === chosen?.branchId && (used || chosen.projectId === projectId),
-    ) ??
-    choices.find(({ branchId }) => branchId === first?.branchId && first.projectId === projectId) ??
-    (nearest && (choices.find(({ branchId }) => branchId === nearest.branchId) ?? nearest)) ??
-    choices.find(({ used }) => used);
-  // Until the member chooses, no colleague's work on another board takes its place.
-  const shownId = board?.used ? board.branchId : undefined;
-  useEffect(() => {
-    if (shownId !== undefined) setFirst({ branchId: shownId, projectId });
-  }, [shownId, projectId, setFirst]);
   const { workflowId, taskId } = route;
   const whose = <WhoseSwitcher mine={mine} onChange={setMine} />;
   const newItem = newItemText(texts, useEntityName(board));
@@ -79,7 +63,7 @@ export default function Monitor() {
         })),
       ]}
       onChange={(branchId) => {
-        choose(branchId === '' ? null : { branchId, projectId });
+        choose(branchId === '' ? null : branchId);
         setTyped('');
         go({ view: 'monitor' });
       }}
@@ -112,7 +96,7 @@ export default function Monitor() {
               className={css.search}
               maxLength={240}
               value={typed}
-              onChange={(event) => setTyped(event.currentTarget.value)}
+              onChange={setTyped}
             />
             {board.used && (
               <IconButton

@@ -1,9 +1,8 @@
 import { ChevronLeft, ChevronRight, Plus, Search } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
-import type { CalendarAccount, CalendarEvent } from '../../../main/contracts/mail/calendar.ts';
+import { useRef, useState } from 'react';
+import type { CalendarAccount } from '../../../main/contracts/mail/calendar.ts';
 import { includesFolded } from '../../../main/contracts/values/text.ts';
 import { OfflineNotice } from '../../app/offline.tsx';
-import { useLasting } from '../../data/delayed.ts';
 import { useKeptState } from '../../data/kept.tsx';
 import { useNow } from '../../data/now.ts';
 import { useTexts } from '../../i18n/context.tsx';
@@ -11,31 +10,24 @@ import { Button, IconButton, LinkButton } from '../../parts/button.tsx';
 import { classes } from '../../parts/classes.ts';
 import { Switcher } from '../../parts/choices.tsx';
 import { Month } from '../../parts/day-picker.tsx';
-import { Confirmation } from '../../parts/dialog.tsx';
 import { FaultLine } from '../../parts/fault-line.tsx';
 import { SearchField } from '../../parts/field.tsx';
-import { focusSoon } from '../../parts/focus.ts';
 import { ViewFrame } from '../../parts/frame.tsx';
 import { useNarrow } from '../../parts/narrow.ts';
 import { Empty } from '../../parts/states.tsx';
 import { addDays, firstWeekday, localDay, monthHeading, startOfDay, weeksOf } from '../../rules/days.ts';
 import { AreaChat } from '../chats/area/area-chat.tsx';
-import { failureText, useCall, useServiceReading } from '../mail-calendar/calls.ts';
+import { failureText, useServiceReading } from '../mail-calendar/calls.ts';
 import { ConnectedPage, RefreshButton } from '../mail-calendar/page.tsx';
-import { useMeetings } from '../meetings/use-meetings.ts';
 import { CalendarList } from './calendar-list.tsx';
 import css from './calendar.module.css';
-import { CURSOR_ID, EventButton, titleOf, whenText, type GridProps } from './event-button.tsx';
-import { EventDialog } from './event-dialog.tsx';
-import { seriesNote, type Slot } from './event-form.ts';
-import { daysOf } from './layout.ts';
+import { CURSOR_ID, EventButton, whenText, type GridProps } from './event-button.tsx';
+import { focusGrid, useEventLayers } from './event-layers.tsx';
 import { MonthGrid } from './month.tsx';
-import { EventPopover } from './popover.tsx';
-import { placeRecordings } from './recordings.ts';
+import { useShownEvents } from './shown-events.ts';
 import { Week } from './week.tsx';
 
 const SIDE_COLUMN_WIDTH = 1120;
-const SLOW_AFTER_MS = 400;
 /** Before and after the chosen day; the service answers for two months at most. */
 const SEARCHED_DAYS = 30;
 
@@ -49,23 +41,14 @@ export default function Calendar() {
 }
 
 function Calendars({ accounts }: { readonly accounts: readonly CalendarAccount[] }) {
-  const texts = useTexts();
-  const { t, region } = texts;
-  const call = useCall();
+  const { t, region } = useTexts();
   const now = useNow();
   const narrow = useNarrow();
   const compact = useNarrow(SIDE_COLUMN_WIDTH);
-  /** The control that led to the open dialog. */
-  const opener = useRef<HTMLElement | null>(null);
   const smallMonthDay = useRef<HTMLButtonElement>(null);
-  /** Saved, and not yet seen by the member. */
-  const saved = useRef<string | null>(null);
   const [view, setView] = useKeptState<'week' | 'month'>('calendar:view', () => 'week');
   const [day, setDay] = useState(() => localDay(now));
   const [search, setSearch] = useState('');
-  const [opened, setOpened] = useState<{ readonly id: string; readonly anchor: HTMLElement } | null>(null);
-  const [editing, setEditing] = useState<CalendarEvent | Slot | null>(null);
-  const [deleting, setDeleting] = useState<CalendarEvent | null>(null);
 
   const weeks = weeksOf(day.slice(0, 7), firstWeekday(region));
   const week = weeks.find((each) => each.includes(day)) ?? [];
@@ -74,68 +57,27 @@ function Calendars({ accounts }: { readonly accounts: readonly CalendarAccount[]
   const [first = day, last = day] = wanted
     ? [addDays(day, -SEARCHED_DAYS), addDays(day, SEARCHED_DAYS)]
     : [days[0], days.at(-1)];
-  const range = { from: startOfDay(first).toISOString(), to: startOfDay(addDays(last, 1)).toISOString() };
-  const list = useServiceReading('calendar', 'calendars');
-  const reading = useServiceReading('calendar', 'listEvents', range);
-  const calendars = list.value ?? [];
-  const calendarOf = ({ calendarId }: CalendarEvent) => calendars.find(({ id }) => id === calendarId);
-  const providerOf = (event: CalendarEvent) =>
-    accounts.find(({ id }) => id === calendarOf(event)?.accountId)?.provider;
-  const meetings = useMeetings().value ?? [];
-  const recorded = placeRecordings(meetings, reading.value, range, now);
-  const events = [...(reading.value ?? []).filter((event) => calendarOf(event)?.visible), ...recorded.events];
-  const open = events.find(({ id }) => id === opened?.id);
-  const failure = list.failure ?? reading.failure;
-  // Without a word, days that are still being read would pass for free ones.
-  const isSlow = useLasting(!reading.value && !failure, SLOW_AFTER_MS);
-  useEffect(() => {
-    const event = saved.current && document.querySelector(`[data-event="${CSS.escape(saved.current)}"]`);
-    if (!event) return;
-    event.scrollIntoView({ block: 'nearest' });
-    saved.current = null;
-  }, [reading.value, day]);
-
-  const focusGrid = () => requestAnimationFrame(() => focusSoon(() => document.getElementById(CURSOR_ID)));
-  const focusOpener = () =>
-    requestAnimationFrame(() =>
-      focusSoon(() => (opener.current?.isConnected ? opener.current : document.getElementById(CURSOR_ID))),
-    );
-  const create = (slot: Slot, from: HTMLElement | null = null) => {
-    opener.current = from;
-    setEditing(slot);
-  };
+  const shown = useShownEvents(accounts, { first, last, now });
+  const { calendars, events, failure } = shown;
+  const { layers, openId, show, create } = useEventLayers({ accounts, shown, now, day, onDay: setDay });
   const turn = (steps: number) => {
     const month = startOfDay(`${day.slice(0, 7)}-01`);
     month.setMonth(month.getMonth() + steps);
     setDay(view === 'week' ? addDays(day, 7 * steps) : localDay(month));
   };
-  const remove = async (event: CalendarEvent) => {
-    const outcome = await call('deleteEvent', { eventId: event.id });
-    if (outcome.ok) opener.current = null;
-    return outcome.ok ? null : failureText(outcome, t);
-  };
   const grid: GridProps = {
     events,
     now,
     day,
-    openId: open?.id,
-    colorOf: (event) => calendarOf(event)?.color,
-    isRecorded: ({ id }) => recorded.byEvent.has(id),
+    openId,
+    colorOf: (event) => shown.calendarOf(event)?.color,
+    isRecorded: (event) => shown.recordingsOf(event).length > 0,
     onDay: setDay,
-    onOpen: ({ id }, anchor) => {
-      opener.current = anchor;
-      setOpened({ id, anchor });
-    },
-    onCreate: (slot) => calendars.length > 0 && !open && create(slot),
+    onOpen: show,
+    onCreate: (slot) => calendars.length > 0 && openId === undefined && create(slot),
   };
 
-  const searchField = (
-    <SearchField
-      label={t('calendar.search')}
-      value={search}
-      onChange={(event) => setSearch(event.currentTarget.value)}
-    />
-  );
+  const searchField = <SearchField label={t('calendar.search')} value={search} onChange={setSearch} />;
   const switcher = (
     <Switcher
       label={t('calendar.view')}
@@ -150,7 +92,7 @@ function Calendars({ accounts }: { readonly accounts: readonly CalendarAccount[]
       strip={<OfflineNotice />}
       foot={
         <AreaChat
-          resources={[{ kind: 'calendar_days', label: t('chats.resources.days'), reference: range }]}
+          resources={[{ kind: 'calendar_days', label: t('chats.resources.days'), reference: shown.range }]}
         />
       }
       beside={
@@ -210,7 +152,7 @@ function Calendars({ accounts }: { readonly accounts: readonly CalendarAccount[]
               <CalendarList asMenu accounts={accounts} calendars={calendars} />
             </div>
           )}
-          {isSlow && (
+          {shown.isSlow && (
             <p role="status" className={classes(css.failure, css.quiet)}>
               {t('common.loading')}
             </p>
@@ -221,8 +163,7 @@ function Calendars({ accounts }: { readonly accounts: readonly CalendarAccount[]
                 {t('calendar.failed')}. {failureText(failure, t)}{' '}
                 <LinkButton
                   onClick={() => {
-                    list.reload();
-                    reading.reload();
+                    shown.reload();
                     focusGrid();
                   }}
                 >
@@ -232,7 +173,7 @@ function Calendars({ accounts }: { readonly accounts: readonly CalendarAccount[]
             </div>
           )}
           {wanted ? (
-            reading.value && <Matches grid={grid} wanted={wanted} first={first} last={last} />
+            shown.read && <Matches grid={grid} wanted={wanted} first={first} last={last} />
           ) : view === 'week' ? (
             <Week {...grid} week={week} oneDay={narrow} />
           ) : (
@@ -248,67 +189,7 @@ function Calendars({ accounts }: { readonly accounts: readonly CalendarAccount[]
           )}
         </div>
       </div>
-      {open && opened && (
-        <EventPopover
-          key={open.id}
-          event={open}
-          calendar={calendarOf(open)}
-          recordings={recorded.byEvent.get(open.id) ?? []}
-          anchor={opened.anchor}
-          now={now}
-          onEdit={() => {
-            setOpened(null);
-            setEditing(open);
-          }}
-          onDelete={() => {
-            setOpened(null);
-            setDeleting(open);
-          }}
-          onGone={() => {
-            setOpened(null);
-            focusGrid();
-          }}
-          onClose={() => setOpened((current) => (current === opened ? null : current))}
-        />
-      )}
-      {editing && (
-        <EventDialog
-          // As it is now: saved as it was when the dialog opened, it would undo what others have changed since.
-          subject={('id' in editing && events.find(({ id }) => id === editing.id)) || editing}
-          accounts={accounts}
-          calendars={calendars}
-          onSaved={(event) => {
-            setEditing(null);
-            saved.current = event.id;
-            setDay(daysOf(event)[0]);
-            if (!calendarOf(event)?.visible)
-              void call('setCalendarVisible', { calendarId: event.calendarId, visible: true });
-            focusOpener();
-          }}
-          onClose={() => {
-            setEditing(null);
-            focusOpener();
-          }}
-        />
-      )}
-      {deleting && (
-        <Confirmation
-          critical
-          title={t('calendar.deleteTitle', { title: titleOf(deleting, texts) })}
-          text={[
-            t('calendar.deleteText'),
-            deleting.recurrence && seriesNote(deleting, providerOf(deleting), t),
-          ]
-            .filter(Boolean)
-            .join(' ')}
-          action={t('common.delete')}
-          onConfirm={() => remove(deleting)}
-          onClose={() => {
-            setDeleting(null);
-            focusOpener();
-          }}
-        />
-      )}
+      {layers}
     </ViewFrame>
   );
 }

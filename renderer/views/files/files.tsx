@@ -20,6 +20,7 @@ import { momentText } from '../../rules/days.ts';
 import { LinkFolderButton } from '../folders/link-button.tsx';
 import { NewChatButton } from '../projects/new-chat-button.tsx';
 import { ProjectPlace } from '../projects/place.tsx';
+import { UnreadProject } from '../projects/unread.tsx';
 import { useFileActions, type FileActions, type FilePath } from './actions.ts';
 import css from './files.module.css';
 import { FolderNotHere } from './not-here.tsx';
@@ -33,11 +34,11 @@ const RELOAD_INTERVAL_MS = 10_000;
 /** The current project's folder on this computer, one level at a time. */
 export default function Files() {
   const { t } = useTexts();
-  const { project, loading, reload } = useCurrentProject();
+  const { project } = useCurrentProject();
   if (project) return <ProjectFiles key={project.id} project={project} />;
   return (
     <ViewFrame title={t('files.title')} strip={<OfflineNotice />}>
-      {loading ? <SkeletonRows count={6} /> : <Failure title={t('projects.listFailed')} onRetry={reload} />}
+      <UnreadProject rows={6} />
     </ViewFrame>
   );
 }
@@ -86,7 +87,7 @@ function ProjectFiles({ project }: { readonly project: ProjectView }) {
               className={css.search}
               value={typed}
               maxLength={MAX_PROJECT_FILE_QUERY}
-              onChange={(event) => setTyped(event.currentTarget.value)}
+              onChange={setTyped}
             />
             <NewChatButton project={project} />
           </>

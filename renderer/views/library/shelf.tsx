@@ -71,12 +71,7 @@ export function Shelf({ type, openId, onOpen, onNew, onAddSkill }: ShelfProps) {
             onChange={setFilter}
           />
         )}
-        <SearchField
-          label={t('common.search')}
-          maxLength={240}
-          value={search}
-          onChange={(event) => setSearch(event.currentTarget.value)}
-        />
+        <SearchField label={t('common.search')} maxLength={240} value={search} onChange={setSearch} />
         {newKinds.length > 1 ? (
           <Menu
             label={t('library.new')}

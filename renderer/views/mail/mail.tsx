@@ -110,8 +110,8 @@ function Mailboxes({ accounts }: { readonly accounts: readonly [MailAccount, ...
             label={t(account.provider === 'outlook' ? 'mail.searchSubjects' : 'mail.search')}
             value={typed}
             maxLength={LIMITS.search}
-            onChange={(event) => {
-              setTyped(event.currentTarget.value);
+            onChange={(text) => {
+              setTyped(text);
               setSelection([]);
             }}
           />

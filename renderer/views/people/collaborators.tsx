@@ -1,23 +1,22 @@
 import { Plus, X } from 'lucide-react';
-import { useMemo, useState } from 'react';
+import { useState } from 'react';
 import { PROJECT_ROLES, type ProjectRole } from '../../../main/contracts/product-api/projects/values.ts';
 import type { ProjectMember, ProjectView } from '../../../main/contracts/product-api/projects/views.ts';
 import { useAccount } from '../../app/account.tsx';
 import { useCurrentProject } from '../../app/current-project.ts';
 import { OfflineNotice } from '../../app/offline.tsx';
 import { useIsOffline, useReading } from '../../data/context.tsx';
-import { useNamesakes } from '../../data/people.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { IconButton } from '../../parts/button.tsx';
-import { SearchField } from '../../parts/field.tsx';
 import { ViewFrame } from '../../parts/frame.tsx';
 import { PersonMark } from '../../parts/marks.tsx';
-import { matching, MAX_ROWS } from '../../parts/matching.tsx';
-import { MAX_UNSEARCHED, Select } from '../../parts/menu.tsx';
-import { Empty, Failure, SkeletonRows } from '../../parts/states.tsx';
+import { Select } from '../../parts/menu.tsx';
+import { useFoundPeople, useNameSearch } from '../../parts/name-search.tsx';
+import { Empty } from '../../parts/states.tsx';
 import { useToast } from '../../parts/toasts.tsx';
 import { useProjectCommand } from '../projects/commands.ts';
 import { ProjectPlace } from '../projects/place.tsx';
+import { UnreadProject } from '../projects/unread.tsx';
 import { CloudButton } from '../tasks/cloud-button.tsx';
 import { AddPeople } from './add-people.tsx';
 import css from './collaborators.module.css';
@@ -27,26 +26,17 @@ import { handsOver } from './successors.ts';
 /** Who works in the current project, and as what. */
 export default function Collaborators() {
   const { t } = useTexts();
-  const { project, loading, reload } = useCurrentProject();
+  const { project } = useCurrentProject();
   const [adding, setAdding] = useState(false);
-  const [typed, setTyped] = useState('');
   const isShared = project?.kind === 'shared';
-  const isSearched = isShared && project.members.length > MAX_UNSEARCHED;
+  const search = useNameSearch(isShared ? project.members.length : 0, t('people.search'), css.search);
   return (
     <ViewFrame
       title={t('people.title')}
       beside={project && <ProjectPlace project={project} />}
       actions={
         <>
-          {isSearched && (
-            <SearchField
-              label={t('people.search')}
-              className={css.search}
-              maxLength={120}
-              value={typed}
-              onChange={(event) => setTyped(event.currentTarget.value)}
-            />
-          )}
+          {search.field}
           {isShared && project.role === 'manager' && (
             <CloudButton small onClick={() => setAdding(true)}>
               <Plus size={14} strokeWidth={2} aria-hidden="true" />
@@ -58,13 +48,11 @@ export default function Collaborators() {
       strip={<OfflineNotice />}
     >
       {isShared ? (
-        <Members key={project.id} project={project} typed={isSearched ? typed : ''} />
+        <Members key={project.id} project={project} typed={search.typed} />
       ) : project ? (
         <Empty title={t('people.private')} text={t('people.privateText')} />
-      ) : loading ? (
-        <SkeletonRows count={6} />
       ) : (
-        <Failure title={t('projects.listFailed')} onRetry={reload} />
+        <UnreadProject rows={6} />
       )}
       {adding && project && <AddPeople project={project} onClose={() => setAdding(false)} />}
     </ViewFrame>
@@ -79,7 +67,7 @@ interface MembersProps {
 
 function Members({ project, typed }: MembersProps) {
   const texts = useTexts();
-  const { t, region } = texts;
+  const { t } = texts;
   const { userId } = useAccount();
   const offline = useIsOffline();
   const toast = useToast();
@@ -90,13 +78,7 @@ function Members({ project, typed }: MembersProps) {
   const links = useReading('projects.workspaceLinks', { projectId });
   const hasFolder = typeof project.workspace?.sharedId === 'string';
   const editable = project.role === 'manager' && !offline;
-  const ordered = useMemo(
-    () => members.toSorted((left, right) => left.name.localeCompare(right.name, region)),
-    [members, region],
-  );
-  const found = matching(ordered, ({ name }) => name, typed, region);
-  const shown = found.slice(0, MAX_ROWS);
-  const addresses = useNamesakes(shown);
+  const { shown, hiddenCount, addresses } = useFoundPeople(members, typed);
 
   const change = async (member: ProjectMember, role: ProjectRole | null) => {
     if (changing !== null || role === member.role) return;
@@ -178,9 +160,7 @@ function Members({ project, typed }: MembersProps) {
           ))}
         </tbody>
       </table>
-      {found.length > MAX_ROWS && (
-        <p className={css.more}>{t('people.moreFound', { count: found.length - MAX_ROWS })}</p>
-      )}
+      {hiddenCount > 0 && <p className={css.more}>{t('people.moreFound', { count: hiddenCount })}</p>}
       {leaving && <HandOver project={project} leaving={leaving} onClose={() => setLeaving(null)} />}
     </>
   );

@@ -6,12 +6,12 @@ import { OfflineNotice } from '../../app/offline.tsx';
 import { usePreferences } from '../../app/preferences.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { classes } from '../../parts/classes.ts';
-import { SearchField } from '../../parts/field.tsx';
 import { ViewFrame } from '../../parts/frame.tsx';
 import { Attention, People } from '../../parts/marks.tsx';
 import { matching } from '../../parts/matching.tsx';
-import { MAX_UNSEARCHED, MenuItem } from '../../parts/menu.tsx';
+import { MenuItem } from '../../parts/menu.tsx';
 import { MoreMenu } from '../../parts/more-menu.tsx';
+import { useNameSearch } from '../../parts/name-search.tsx';
 import { ProjectIcon } from '../../parts/project-icon.tsx';
 import shared from '../../parts/row.module.css';
 import { Empty, Failure, SkeletonRows } from '../../parts/states.tsx';
@@ -29,10 +29,9 @@ export function ProjectList({ onOpen }: { readonly onOpen: (projectId: string) =
   const { value, fault, reload } = useProjects();
   const { preferences: ordering = UNORDERED, prefer } = usePreferences();
   const [creating, setCreating] = useState(false);
-  const [typed, setTyped] = useState('');
   const projects = orderProjects(value ?? [], ordering);
-  const isSearched = projects.length > MAX_UNSEARCHED;
-  const shown = matching(projects, ({ name }) => name, isSearched ? typed : '', region);
+  const search = useNameSearch(projects.length, t('common.search'), css.search);
+  const shown = matching(projects, ({ name }) => name, search.typed, region);
   const pin = (id: string) => {
     const { pinnedProjects } = ordering;
     const pinned = pinnedProjects.includes(id)
@@ -45,15 +44,7 @@ export function ProjectList({ onOpen }: { readonly onOpen: (projectId: string) =
       title={t('projects.title')}
       actions={
         <>
-          {isSearched && (
-            <SearchField
-              label={t('common.search')}
-              className={css.search}
-              maxLength={120}
-              value={typed}
-              onChange={(event) => setTyped(event.currentTarget.value)}
-            />
-          )}
+          {search.field}
           <CloudButton small onClick={() => setCreating(true)}>
             <Plus size={14} strokeWidth={2} aria-hidden="true" />
             {t('files.create.title')}

@@ -50,7 +50,7 @@ export default function Tasks() {
                 className={css.search}
                 maxLength={512}
                 value={narrowing.search}
-                onChange={(event) => setNarrowing({ ...narrowing, search: event.currentTarget.value })}
+                onChange={(search) => setNarrowing({ ...narrowing, search })}
               />
               <FilterMenu {...filters} />
             </>

@@ -1,17 +1,15 @@
 import { X } from 'lucide-react';
-import { useMemo, useState } from 'react';
+import { useState } from 'react';
 import type { WorkflowMember } from '../../../main/contracts/product-api/workflows/views.ts';
 import { useAccount } from '../../app/account.tsx';
 import { useIsOffline } from '../../data/context.tsx';
-import { useNamesakes } from '../../data/people.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button, IconButton } from '../../parts/button.tsx';
 import { Dialog, DialogActions } from '../../parts/dialog.tsx';
 import { FaultLine } from '../../parts/fault-line.tsx';
-import { SearchField } from '../../parts/field.tsx';
 import { PersonMark } from '../../parts/marks.tsx';
-import { matching, MAX_ROWS } from '../../parts/matching.tsx';
-import { MAX_UNSEARCHED, Select } from '../../parts/menu.tsx';
+import { Select } from '../../parts/menu.tsx';
+import { useFoundPeople, useNameSearch } from '../../parts/name-search.tsx';
 import { PeopleSearch } from '../../parts/people-search.tsx';
 import { SkeletonRows } from '../../parts/states.tsx';
 import css from './members.module.css';
@@ -34,20 +32,14 @@ interface MembersDialogProps {
 
 /** Who works together on something, and who else may join. */
 export function MembersDialog({ title, members, mayManage, fault, onChange, onClose }: MembersDialogProps) {
-  const { t, region } = useTexts();
+  const { t } = useTexts();
   const { userId } = useAccount();
   const offline = useIsOffline();
   const [changing, setChanging] = useState<string | null>(null);
   const [refusal, setRefusal] = useState<string | null>(null);
-  const [typed, setTyped] = useState('');
   const editable = mayManage && !offline;
-  const ordered = useMemo(
-    () => (members ?? []).toSorted((left, right) => left.name.localeCompare(right.name, region)),
-    [members, region],
-  );
-  const found = matching(ordered, ({ name }) => name, typed, region);
-  const shown = found.slice(0, MAX_ROWS);
-  const addresses = useNamesakes(shown);
+  const search = useNameSearch(members?.length ?? 0, t('people.search'));
+  const { shown, hiddenCount, addresses } = useFoundPeople(members, search.typed);
   const change = async (id: string, before: Role | null, role: Role | null) => {
     if (changing !== null) return;
     setChanging(id);
@@ -57,14 +49,7 @@ export function MembersDialog({ title, members, mayManage, fault, onChange, onCl
   const problem = refusal ?? (members ? null : fault);
   return (
     <Dialog title={title} width={480} onClose={onClose}>
-      {ordered.length > MAX_UNSEARCHED && (
-        <SearchField
-          label={t('people.search')}
-          maxLength={120}
-          value={typed}
-          onChange={(event) => setTyped(event.currentTarget.value)}
-        />
-      )}
+      {search.field}
       {members ? (
         <ul className={css.members}>
           {shown.map((member) => (
@@ -99,9 +84,7 @@ export function MembersDialog({ title, members, mayManage, fault, onChange, onCl
               )}
             </li>
           ))}
-          {found.length > MAX_ROWS && (
-            <li className={css.role}>{t('people.moreFound', { count: found.length - MAX_ROWS })}</li>
-          )}
+          {hiddenCount > 0 && <li className={css.role}>{t('people.moreFound', { count: hiddenCount })}</li>}
         </ul>
       ) : (
         !problem && <SkeletonRows count={4} />

@@ -70,7 +70,7 @@ export function ChatList({ selectedId }: { readonly selectedId: HarnessSessionId
           label={t(archived ? 'chats.list.searchArchived' : 'chats.list.search')}
           maxLength={MAX_TITLE_LENGTH}
           value={typed}
-          onChange={({ currentTarget }) => setTyped(currentTarget.value)}
+          onChange={setTyped}
         />
         <IconButton
           small

@@ -39,11 +39,7 @@ export function ToolsDialog({ connector, onClose }: ToolsDialogProps) {
     <Dialog title={t('connectors.tools.title', { name: connector.name })} width={680} onClose={onClose}>
       <DialogText>{t('connectors.tools.text')}</DialogText>
       {view && view.tools.length >= SEARCH_FROM && (
-        <SearchField
-          label={t('common.search')}
-          value={search}
-          onChange={({ currentTarget }) => setSearch(currentTarget.value)}
-        />
+        <SearchField label={t('common.search')} value={search} onChange={setSearch} />
       )}
       {!found && !fault && <SkeletonRows count={3} />}
       {!found && fault && (

@@ -32,7 +32,7 @@ export function DataSetChoice({ offered, chosen, onChange }: DataSetChoiceProps)
         <SearchField
           label={t('common.search')}
           value={search}
-          onChange={({ currentTarget }) => setSearch(currentTarget.value)}
+          onChange={setSearch}
           onKeyDown={(event) => event.key === 'Enter' && event.preventDefault()}
         />
         <Button small off={found.length === 0} onClick={() => set(found, !hasAll)}>

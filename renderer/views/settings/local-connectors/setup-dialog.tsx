@@ -4,15 +4,14 @@ import type { LocalConnectorSetupOutcome } from '../../../../main/contracts/ipc/
 import { useReading } from '../../../data/context.tsx';
 import { useIsShown } from '../../../data/shown.ts';
 import { useTexts } from '../../../i18n/context.tsx';
-import { Switcher } from '../../../parts/choices.tsx';
 import { Confirmation, Dialog, DialogText } from '../../../parts/dialog.tsx';
-import { TextField } from '../../../parts/field.tsx';
 import { focusSoon } from '../../../parts/focus.ts';
 import { Select } from '../../../parts/menu.tsx';
 import { LIST } from '../connectors/connection.ts';
 import { DataSetChoice } from './data-sets.tsx';
 import css from './local-connectors.module.css';
 import { EMPTY_LOGIN } from '../connectors/login-fields.tsx';
+import { EMPTY_NAMING, NamingFields } from './naming-fields.tsx';
 import { connectRequest, ServiceFields, type TypedService } from './service-fields.tsx';
 import { DoneStep, Labelled, LoadingStep, StepForm } from './step-form.tsx';
 import { useSteps, useTarget, type Answer } from './steps.ts';
@@ -105,22 +104,20 @@ function SetupSteps({ existing, onUnsaved, onClose }: SetupStepsProps) {
   const [wanted, setWanted] = useState<readonly string[]>(existing?.dataSets ?? []);
   const [sample, setSample] = useState('');
   const [tested, setTested] = useState<(Answer<'test'> & { readonly dataSet: string }) | null>(null);
-  const [name, setName] = useState('');
-  const [description, setDescription] = useState('');
-  const [tools, setTools] = useState<'query' | 'per_data_set'>('query');
+  const [naming, setNaming] = useState(EMPTY_NAMING);
   const [isDone, setDone] = useState(false);
   const shared = { working, refusal };
   const isUnsaved = !isDone && (reading !== null || service.address !== (existing?.serviceAddress ?? ''));
   useLayoutEffect(() => onUnsaved(isUnsaved), [isUnsaved, onUnsaved]);
+  const name = naming.name.trim();
   // Members and agents tell connectors apart by name alone.
-  const isNameTaken = useReading('integrations.list', LIST).value?.some(
-    (connector) => connector.name.toLowerCase() === name.trim().toLowerCase(),
-  );
+  const others = useReading('integrations.list', LIST).value ?? [];
+  const isNameTaken = others.some((other) => other.name.toLowerCase() === name.toLowerCase());
 
   if (isDone) {
     const text = existing
       ? t('connectorSetup.updated', { name: existing.name })
-      : t('connectorSetup.proposed', { name: name.trim() });
+      : t('connectorSetup.proposed', { name });
     return <DoneStep text={text} onClose={onClose} />;
   }
 
@@ -204,7 +201,7 @@ function SetupSteps({ existing, onUnsaved, onClose }: SetupStepsProps) {
     const { ok } = await runInSetup<unknown>(() =>
       existing
         ? ostrelLocalConnectorSetup.update({ setupId, serverId: existing.serverId, dataSets })
-        : ostrelLocalConnectorSetup.propose({ setupId, name, description, dataSets, tools }),
+        : ostrelLocalConnectorSetup.propose({ setupId, ...naming, dataSets }),
     );
     setDone(ok);
   };
@@ -214,7 +211,7 @@ function SetupSteps({ existing, onUnsaved, onClose }: SetupStepsProps) {
       {...shared}
       action={t(existing ? 'connectorSetup.update' : 'connectorSetup.propose')}
       leave={t('common.back')}
-      ready={existing !== null || (name.trim() !== '' && !isNameTaken)}
+      ready={existing !== null || (name !== '' && !isNameTaken)}
       onSubmit={save}
       onLeave={back(setTested)}
     >
@@ -225,36 +222,7 @@ function SetupSteps({ existing, onUnsaved, onClose }: SetupStepsProps) {
       {existing ? (
         <DialogText>{t('connectorSetup.updateText', { count: dataSets.length })}</DialogText>
       ) : (
-        <>
-          <TextField
-            label={t('connectorSetup.name')}
-            fault={isNameTaken ? t('connectorSetup.nameTaken') : null}
-            maxLength={160}
-            readOnly={working}
-            value={name}
-            onChange={({ currentTarget }) => setName(currentTarget.value)}
-          />
-          <TextField
-            label={t('connectorSetup.description')}
-            note={t('connectorSetup.descriptionNote')}
-            maxLength={500}
-            readOnly={working}
-            value={description}
-            onChange={({ currentTarget }) => setDescription(currentTarget.value)}
-          />
-          <Labelled label={t('connectors.tools.open')}>
-            <Switcher
-              label={t('connectors.tools.open')}
-              value={tools}
-              options={[
-                { value: 'query', label: t('connectorSetup.tools.query') },
-                { value: 'per_data_set', label: t('connectorSetup.tools.per_data_set') },
-              ]}
-              onChange={setTools}
-            />
-            <p className={css.quiet}>{t(`connectorSetup.toolsText.${tools}`)}</p>
-          </Labelled>
-        </>
+        <NamingFields value={naming} isTaken={isNameTaken} locked={working} onChange={setNaming} />
       )}
     </StepForm>
   );
