@@ -3,14 +3,13 @@ import { randomUUID } from 'node:crypto';
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import { beforeEach, describe, expect, it } from 'vitest';
 import { QUOTA_RECOVERY_TEXT } from '../main/contracts/harness/prompt-text.ts';
 import { GATEWAY_MODELS } from '../standins/gateway/models.ts';
-import { type GatewayMember, startGateway } from '../standins/gateway/testing/member.ts';
-import { modelChoice, outline, promptOf, TestEngine } from './testing/engine.ts';
+import { modelChoice, outline, promptOf } from './testing/engine.ts';
+import { startSharedEngine } from './testing/shared-engine.ts';
 
-let gateway: GatewayMember;
-let engine: TestEngine;
+const { gateway, engine } = await startSharedEngine();
 let chat: string;
 
 const AT_ONCE = { 'retry-after': '0' };
@@ -22,19 +21,7 @@ const lastRead = async () =>
     .map((entry) => ('text' in entry ? entry.text : entry.kind))
     .filter((text) => !text.startsWith('(Sent '));
 
-beforeAll(async () => {
-  gateway = await startGateway();
-  engine = await TestEngine.start(gateway);
-});
-afterAll(async () => {
-  await engine.stop();
-  await gateway.backend.close();
-});
-beforeEach(async () => {
-  await gateway.control.reset();
-  engine.events.length = 0;
-  chat = await engine.newChat();
-});
+beforeEach(async () => void (chat = await engine.newChat()));
 
 describe.each(GATEWAY_MODELS)('over the $kind route', (model) => {
   const choice = { model: modelChoice(model) };

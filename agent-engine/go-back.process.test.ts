@@ -1,15 +1,13 @@
 import { execFileSync } from 'node:child_process';
 import { appendFileSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import type { EngineMessage } from '../main/contracts/engine/parts.ts';
-import { type GatewayMember, startGateway } from '../standins/gateway/testing/member.ts';
-import { TestEngine } from './testing/engine.ts';
+import { startSharedEngine } from './testing/shared-engine.ts';
 
 // A member and their agent work in the same Git folder at the same time.
 
-let gateway: GatewayMember;
-let engine: TestEngine;
+const { gateway, engine } = await startSharedEngine();
 let folder: string;
 let chat: string;
 
@@ -23,16 +21,7 @@ const filesNow = () =>
   );
 const call = (tool: string, input: Record<string, string>) => ({ steps: [{ call: tool, input }] });
 
-beforeAll(async () => {
-  gateway = await startGateway();
-  engine = await TestEngine.start(gateway);
-});
-afterAll(async () => {
-  await engine.stop();
-  await gateway.backend.close();
-});
 beforeEach(async () => {
-  await gateway.control.reset();
   folder = mkdtempSync(path.join(engine.root, 'repository-'));
   git('init', '--quiet');
   git('config', 'user.name', 'Ann');

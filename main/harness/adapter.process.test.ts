@@ -1,9 +1,9 @@
 import { existsSync, mkdirSync, renameSync } from 'node:fs';
 import path from 'node:path';
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { modelChoice, TestEngine } from '../../agent-engine/testing/engine.ts';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { modelChoice } from '../../agent-engine/testing/engine.ts';
+import { startSharedEngine } from '../../agent-engine/testing/shared-engine.ts';
 import { GATEWAY_MODELS } from '../../standins/gateway/models.ts';
-import { type GatewayMember, startGateway } from '../../standins/gateway/testing/member.ts';
 import type { HarnessEvent } from '../contracts/harness/events.ts';
 import { OpenCodeHarnessError } from '../contracts/harness/failures.ts';
 import { ListenerSet } from '../contracts/values/listeners.ts';
@@ -18,8 +18,7 @@ const NOWHERE = { schemaVersion: 1, organizationId: ORGANIZATION, taskId: null, 
 
 const WORKSPACE = 'workspace_00000000-0000-4000-8000-000000000001';
 
-let gateway: GatewayMember;
-let engine: TestEngine;
+const { gateway, engine } = await startSharedEngine();
 let adapter: OpenCodeHarnessAdapter;
 let unsubscribe: () => void;
 let chat: { schemaVersion: 1; sessionId: string };
@@ -40,16 +39,7 @@ function connect(): void {
   unsubscribe = adapter.subscribe((event) => events.push(event));
 }
 
-beforeAll(async () => {
-  gateway = await startGateway();
-  engine = await TestEngine.start(gateway);
-});
-afterAll(async () => {
-  await engine.stop();
-  await gateway.backend.close();
-});
 beforeEach(async () => {
-  await gateway.control.reset();
   events.length = 0;
   findFolder = async () => ({ directory: engine.folder });
   connect();
