@@ -1,4 +1,5 @@
 import { BLOCKED_CLASSES, parseApiOrigin } from '../links/destinations.ts';
+import { wordSet } from '../values/text.ts';
 import {
   apiToolDefinitionSchema,
   definitionShape,
@@ -7,10 +8,10 @@ import {
 } from './definition-shape.ts';
 import { checkTool, isSecretName, type Report } from './tool-checks.ts';
 
-const RESERVED_HEADER_NAMES = new Set(
+const RESERVED_HEADER_NAMES = wordSet(
   `accept authorization connection content-length content-type cookie forwarded host proxy-authorization te trailer
   transfer-encoding upgrade x-forwarded-for x-forwarded-host x-forwarded-proto x-http-method x-http-method-override
-  x-method-override x-real-ip`.split(/\s+/),
+  x-method-override x-real-ip`,
 );
 
 const apiConnectorDefinitionSchema = definitionShape.superRefine(

@@ -16,6 +16,11 @@ export function revealBidi(code: string): string {
   return code.replaceAll(/\p{Bidi_Control}/gu, (mark) => `\\u{${mark.charCodeAt(0).toString(16)}}`);
 }
 
+/** A long list reads best as one text, with its words apart by spaces or line breaks. */
+export function wordSet(list: string): ReadonlySet<string> {
+  return new Set(list.split(/\s+/));
+}
+
 /** The number of UTF-8 bytes of a text. A lone surrogate counts three, as the encoder writes it. */
 export function utf8Size(text: string): number {
   let size = text.length;

@@ -1,3 +1,4 @@
+import { wordSet } from '../../contracts/values/text.ts';
 import { sha256 } from '../../support/digest.ts';
 
 const MAX_STEM_LENGTH = 32;
@@ -6,10 +7,8 @@ const MAX_STEM_LENGTH = 32;
  * Built-in tools and permissions begin with these words. A connector under such a name would shadow
  * them with its wildcard rule, or have its tools judged as theirs.
  */
-const RESERVED_NAMES: ReadonlySet<string> = new Set(
-  'apply chat computer create doom execute external load ostrel project read search show subagent task workflow xlsx'.split(
-    ' ',
-  ),
+const RESERVED_NAMES = wordSet(
+  'apply chat computer create doom execute external load ostrel project read search show subagent task workflow xlsx',
 );
 
 /** Gives each connector a readable name for the engine, unique within the list and independent of its order. */

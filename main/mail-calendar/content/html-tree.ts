@@ -5,6 +5,7 @@ import {
   Parser,
   type TreeAdapter,
 } from 'parse5';
+import { wordSet } from '../../contracts/values/text.ts';
 
 const MAX_HTML_CHARACTERS = 4_000_000;
 const MAX_DEPTH = 200;
@@ -18,9 +19,9 @@ const MAX_ATTRIBUTES = 256;
 const MAX_ATTRIBUTE_CHARACTERS = 2 * MAX_HTML_CHARACTERS;
 
 /** Left out with all their content. Of a form, that is its controls: its text belongs to the mail. */
-const DROP = new Set(
+const DROP = wordSet(
   `script style iframe frame frameset object embed applet noscript template svg math head title meta link base
-   input button select textarea audio video source track canvas portal dialog`.split(/\s+/),
+   input button select textarea audio video source track canvas portal dialog`,
 );
 
 export type HtmlElement = DefaultTreeAdapterTypes.Element;

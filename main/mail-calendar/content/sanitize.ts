@@ -1,23 +1,24 @@
-import { isMailAttribute, MAIL_ELEMENTS, words } from '../../contracts/mail/html.ts';
+import { isMailAttribute, MAIL_ELEMENTS } from '../../contracts/mail/html.ts';
+import { wordSet } from '../../contracts/values/text.ts';
 import { REMOTE_IMAGE_URL } from '../../contracts/mail/images.ts';
 import { type HtmlElement, walkHtml } from './html-tree.ts';
 import { httpsLink, webLink } from './links.ts';
 import { escapeAttribute, escapeText } from './text.ts';
 
-const VOID = words('br hr img col');
+const VOID = wordSet('br hr img col');
 /** Shown as plain blocks, so that their texts do not run together. */
-const SECTIONS = words(
+const SECTIONS = wordSet(
   'article section main header footer aside nav form fieldset legend details summary address',
 );
 const STYLE_PROPERTIES =
-  words(`color background-color font-weight font-style font-size font-family text-decoration
+  wordSet(`color background-color font-weight font-style font-size font-family text-decoration
   text-align text-indent line-height vertical-align white-space margin margin-top margin-bottom margin-left margin-right
   padding padding-top padding-bottom padding-left padding-right border border-top border-bottom border-left border-right
   border-collapse border-color border-width border-style width max-width height display`);
-const DISPLAY_VALUES = words('block inline inline-block none table table-cell table-row');
+const DISPLAY_VALUES = wordSet('block inline inline-block none table table-cell table-row');
 /** What a background says beside its colour. */
 const BACKGROUND_WORDS =
-  words(`none transparent inherit initial unset revert important repeat repeat-x repeat-y no-repeat space round
+  wordSet(`none transparent inherit initial unset revert important repeat repeat-x repeat-y no-repeat space round
   scroll fixed local left right top bottom center auto cover contain border-box padding-box content-box text to at circle
   ellipse closest-side closest-corner farthest-side farthest-corner`);
 const BACKGROUND_TOKENS = /#[\da-f]{3,8}\b|(?:rgb|hsl)a?\([\w\s.,%/]*\)|[\w-]*\(|[\w-]+|\)/gi;

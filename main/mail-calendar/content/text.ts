@@ -1,7 +1,7 @@
-import { cutWhole } from '../../contracts/values/text.ts';
+import { cutWhole, wordSet } from '../../contracts/values/text.ts';
 import { type HtmlElement, walkHtml } from './html-tree.ts';
 
-const BLOCK = new Set('p div br li tr h1 h2 h3 h4 h5 h6 blockquote pre hr table ul ol'.split(' '));
+const BLOCK = wordSet('p div br li tr h1 h2 h3 h4 h5 h6 blockquote pre hr table ul ol');
 
 export function escapeText(text: string): string {
   return text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');

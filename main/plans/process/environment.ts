@@ -1,15 +1,16 @@
 import path from 'node:path';
 import type { PlanCliId } from '../../contracts/ipc/plan-providers.ts';
+import { wordSet } from '../../contracts/values/text.ts';
 import type { HostSystem } from '../../../platform/ports.ts';
 
 export type Environment = Readonly<Record<string, string | undefined>>;
 
 /** Nothing else reaches a tool: an API key in the member's environment would bill another account than the plan. */
-const PASSED_THROUGH = new Set(
+const PASSED_THROUGH = wordSet(
   `PATH HOME SHELL USER LOGNAME USERNAME LANG LC_ALL LC_CTYPE LC_MESSAGES TMPDIR TMP TEMP
   SYSTEMROOT SYSTEMDRIVE WINDIR COMSPEC PATHEXT APPDATA LOCALAPPDATA USERPROFILE HOMEDRIVE HOMEPATH
   PROGRAMDATA PROGRAMFILES PROGRAMFILES(X86)
-  HTTP_PROXY HTTPS_PROXY NO_PROXY ALL_PROXY NODE_EXTRA_CA_CERTS SSL_CERT_FILE SSL_CERT_DIR`.split(/\s+/),
+  HTTP_PROXY HTTPS_PROXY NO_PROXY ALL_PROXY NODE_EXTRA_CA_CERTS SSL_CERT_FILE SSL_CERT_DIR`,
 );
 
 interface PlanCliEnvironmentOptions {

@@ -1,5 +1,6 @@
 import { ListenerSet, type Listener } from '../../contracts/values/listeners.ts';
 import { fieldsOf, isPlainRecord, type PlainRecord } from '../../contracts/values/records.ts';
+import { wordSet } from '../../contracts/values/text.ts';
 import { createSecret } from '../../support/bearer.ts';
 import { once } from '../../support/once.ts';
 import { anySignal, raceSignal } from '../../support/wait.ts';
@@ -23,9 +24,7 @@ import {
   type PlanToolSessionRequest,
 } from './types.ts';
 
-const BUILT_IN_TOOLS = new Set(
-  'bash read write edit apply_patch glob grep webfetch websearch todowrite'.split(' '),
-);
+const BUILT_IN_TOOLS = wordSet('bash read write edit apply_patch glob grep webfetch websearch todowrite');
 /** The plugin derives a chat's state from the past calls of these. */
 const HISTORY_TOOLS = new Set(['load_capabilities', 'advisor']);
 const MAX_HISTORY_CALLS = 256;

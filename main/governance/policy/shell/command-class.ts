@@ -1,12 +1,11 @@
+import { wordSet } from '../../../contracts/values/text.ts';
 import { IS_WINDOWS } from '../critical-paths.ts';
 import { startedCommand } from './starters.ts';
 import { ASSIGNMENT, operatorAt, programName, wordAt } from './words.ts';
 
 const ANY_COMMAND = 'shell';
 /** They stand where a program does, and what follows them is the command. */
-const KEYWORDS: ReadonlySet<string> = new Set(
-  'if then elif else fi while until for do done case esac select function coproc'.split(' '),
-);
+const KEYWORDS = wordSet('if then elif else fi while until for do done case esac select function coproc');
 const JOINTS: ReadonlySet<string | undefined> = new Set(['&&', '||', ';', '|', '\n']);
 const QUOTED_HERE_DOCUMENT = /(?<!<)<<(-?)\s*(["'])([A-Za-z_]\w*)\2/;
 

@@ -1,3 +1,4 @@
+import { wordSet } from '../../../contracts/values/text.ts';
 import { FIND_ACTION, LAUNCHERS, POSIX_SHELLS, SHELL_CONSUMERS } from './starters.ts';
 import { ASSIGNMENT, operatorAt, programName, wordAt, type ScannedWord } from './words.ts';
 
@@ -6,7 +7,7 @@ const MAX_NESTING = 4;
 /** What follows one of these programs or keywords is a command of its own. */
 const COMMAND_STARTS: ReadonlySet<string> = new Set([
   ...LAUNCHERS,
-  ...'env exec if then elif else while until do ! {'.split(' '),
+  ...wordSet('env exec if then elif else while until do ! {'),
 ]);
 const LAUNCHER_SETTING = /^(?:-|\d|\{\}$)/;
 

@@ -1,9 +1,8 @@
 // Programs that run another one, which their arguments name.
+import { wordSet } from '../../../contracts/values/text.ts';
 
 /** Nothing but options and numbers stands before that one. */
-export const LAUNCHERS: ReadonlySet<string> = new Set(
-  'busybox command nice nohup setsid stdbuf time timeout xargs'.split(' '),
-);
+export const LAUNCHERS = wordSet('busybox command nice nohup setsid stdbuf time timeout xargs');
 /** A number, or an option without a value or with a number. What follows any other option may be its value. */
 const PLAIN_OPTION = /^(?:-[0nprv]|-?\d+(?:\.\d+)?[smhd]?)$/;
 
@@ -20,22 +19,16 @@ export const SHELL_CONSUMERS: ReadonlySet<string> = new Set([
 /** The other program may stand anywhere. */
 const STARTERS: ReadonlySet<string> = new Set([
   ...SHELL_CONSUMERS,
-  ...'builtin call chroot chrt env exec firejail flock forfiles iex invoke-command invoke-expression'.split(
-    ' ',
-  ),
-  ...'ionice npx nsenter parallel runuser script source ssh start start-process strace systemd-run'.split(
-    ' ',
-  ),
-  ...'taskset toybox trap unshare uvx watch'.split(' '),
+  ...wordSet(`builtin call chroot chrt env exec firejail flock forfiles iex invoke-command invoke-expression ionice
+    npx nsenter parallel runuser script source ssh start start-process strace systemd-run taskset toybox trap unshare
+    uvx watch`),
 ]);
 
 export const FIND_ACTION = /^-(?:exec|ok)(?:dir)?$/;
 
 /** Git runs nothing in these that the call names. Any other command may be an alias, or have an option for it. */
-const PLAIN_GIT_COMMANDS: ReadonlySet<string> = new Set(
-  'add branch checkout clean commit diff log mv reset restore revert rm show stash status switch tag'.split(
-    ' ',
-  ),
+const PLAIN_GIT_COMMANDS = wordSet(
+  'add branch checkout clean commit diff log mv reset restore revert rm show stash status switch tag',
 );
 const PLAIN_GIT_OPTIONS = ['--no-pager', '-C'];
 

@@ -1,10 +1,11 @@
 // What is pasted into a mail, with the formats that the editor itself can write. Nothing of it is loaded.
+import { wordSet } from '../../../../main/contracts/values/text.ts';
 import { webAddress } from '../../../parts/markdown/links.tsx';
 import { parseForeign } from '../html.ts';
 
 const LEFT_OUT = new Set(['SCRIPT', 'STYLE', 'TITLE', 'META', 'LINK', 'NOSCRIPT', 'TEMPLATE']);
-const BLOCKS = new Set(
-  'P DIV H1 H2 H3 H4 H5 H6 BLOCKQUOTE PRE TR CAPTION DT DD SECTION ARTICLE HEADER FOOTER'.split(' '),
+const BLOCKS = wordSet(
+  'P DIV H1 H2 H3 H4 H5 H6 BLOCKQUOTE PRE TR CAPTION DT DD SECTION ARTICLE HEADER FOOTER',
 );
 const LISTS = new Set(['UL', 'OL', 'LI']);
 const FORMATS = 'a, b, i, li';
