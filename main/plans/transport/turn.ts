@@ -27,6 +27,7 @@ import type { PreparedTurn } from './options.ts';
 import { TurnReplies } from './replies.ts';
 import { SubagentChat } from './subagent-chat.ts';
 import { attachmentPaths, promptText, transcriptText } from './transcript.ts';
+import { TurnFiles } from './turn-files.ts';
 import { recordUsage } from './usage.ts';
 
 export interface AdmittedPrompt {
@@ -54,8 +55,7 @@ export class PlanTurn implements RunningTurn {
     { readonly message: StoredMessage; readonly accept: () => Promise<void> }
   >();
   readonly #subagents: SubagentChat[] = [];
-  /** The folder as the agent found it at the message that it answers now. Never rejects. */
-  #found: Promise<string | null>;
+  readonly #files: TurnFiles;
   #prepared: PreparedTurn | undefined;
   #answeringId: string;
   #vendorSessionId: string | null;
@@ -74,7 +74,10 @@ export class PlanTurn implements RunningTurn {
     this.#abort = abort;
     this.#replies = new TurnReplies(context, reply);
     this.#answeringId = message.id;
-    this.#found = Promise.resolve(snapshot);
+    this.#files = new TurnFiles(context, record.sessionId, snapshot, () => [
+      ...toolCalls(this.#replies.all),
+      ...this.#subagents.flatMap(({ tools }) => tools),
+    ]);
     this.#vendorSessionId = record.resumeAt?.vendorSessionId ?? record.vendorSessionId;
     this.#model = context.upstreamModel(prompt.model.modelId);
   }
@@ -305,40 +308,19 @@ export class PlanTurn implements RunningTurn {
     context.emitMessage(ended);
     context.emitMessage(reply);
     this.#prepared?.beginTurn(reply.id);
-    this.#found = this.#found.then((before) => this.#passSnapshot(before, answeredId, messageId));
-  }
-
-  /** Ends the step of one message where that of the next one begins. */
-  async #passSnapshot(before: string | null, answeredId: string, messageId: string): Promise<string | null> {
-    const context = this.#context;
-    const { sessionId } = this.#record;
-    const step = await this.#step(before);
-    const snapshot = step ? step.endSnapshot : await context.snapshot(sessionId);
-    if (snapshot === null) return null;
-    await context.records.quietUpdate(sessionId, (record) =>
-      withTurnFields(withTurnFields(record, answeredId, { ...step }), messageId, { snapshot }),
-    );
-    return snapshot;
-  }
-
-  /** Tells what the agent did to the folder from what others do to it. */
-  async #step(before: string | null) {
-    const calls = [...toolCalls(this.#replies.all), ...this.#subagents.flatMap(({ tools }) => tools)];
-    if (before === null || calls.length === 0) return null;
-    const step = await this.#context.step(this.#record.sessionId, before, calls);
-    return step && { snapshot: step.before, endSnapshot: step.after };
+    this.#files.continueWith(messageId, answeredId);
   }
 
   async #save(result: PlanTurnResult) {
     const { vendorSessionId, contextWindow, costTotal } = result;
     const replies = this.#finalReplies(result);
-    const step = await this.#step(await this.#found);
+    const files = await this.#files.finish();
     try {
       await this.#context.records.update(this.#record.sessionId, (record) => ({
         ...withTurnFields(withMessages(record, replies), this.#answeringId, {
           vendorSessionId,
           checkpoint: this.#checkpoint,
-          ...step,
+          ...files,
         }),
         vendorSessionId: vendorSessionId ?? record.vendorSessionId,
         contextWindow: contextWindow ?? record.contextWindow,
