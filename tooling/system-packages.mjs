@@ -12,7 +12,7 @@ const OFFICE = ['test', 'trials', 'bench'];
 
 /**
  * A row is met by the first of its `programs` on the search path, by the program that its `setting` names, or when
- * the system's Python has its `module`. Commands under `welcome` run without it, too.
+ * the system's Python has its `module`. Commands in `optionalFor` also run without it.
  */
 const SYSTEM_PACKAGES = [
   {
@@ -31,7 +31,12 @@ const SYSTEM_PACKAGES = [
   },
   { programs: ['zenity'], packages: ['zenity'], commands: ['start', 'test', 'trials'] },
   // Tells the agents' browser of a company's certificates. `npm start` also does without.
-  { programs: ['certutil'], packages: ['libnss3-tools'], commands: ['test', 'trials'], welcome: ['start'] },
+  {
+    programs: ['certutil'],
+    packages: ['libnss3-tools'],
+    commands: ['test', 'trials'],
+    optionalFor: ['start'],
+  },
   { programs: ['Xvfb'], packages: ['xvfb'], commands: SCREEN },
   { programs: ['openbox'], packages: ['openbox'], commands: SCREEN },
   { programs: ['xdotool'], packages: ['xdotool'], commands: ['test', 'trials'] },
@@ -91,7 +96,7 @@ export function hasPythonModule(name) {
   );
 }
 
-/** The Debian packages that the command lacks on this machine, with those that are merely welcome where others lack. */
+/** The Debian packages that the command lacks on this machine, with its optional ones where others lack too. */
 export function missingPackages(command, env) {
   const isMet = ({ programs = [], setting, module }) =>
     Boolean(setting && env[setting]) ||
@@ -100,6 +105,6 @@ export function missingPackages(command, env) {
   const missing = SYSTEM_PACKAGES.filter((row) => !isMet(row));
   if (!missing.some((row) => row.commands.includes(command))) return [];
   return missing
-    .filter(({ commands, welcome = [] }) => [...commands, ...welcome].includes(command))
+    .filter(({ commands, optionalFor = [] }) => [...commands, ...optionalFor].includes(command))
     .flatMap((row) => row.packages);
 }

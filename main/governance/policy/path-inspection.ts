@@ -122,7 +122,7 @@ function boundariesOf(
   const programRoots = policy.programRoots?.filter(
     (root) => holds(root) && !(isOwnFolder && isWithin(root, directory)),
   );
-  // What tools said in other chats lies beside this chat's: a file is read by its name, and the folder not searched.
+  // Such a folder also holds what tools said in other chats: a file in it is read by its name, but nothing is listed.
   const isShared = policy.commandPlaces?.hidden.includes(place);
   const isExempt =
     isOwnTemporary ||

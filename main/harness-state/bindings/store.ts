@@ -247,7 +247,8 @@ export class DeviceStateHarnessSessionBindingStore {
     const binding = mergeBinding(given, this.#read);
     const write = () =>
       bindingRecords.set(access, bindingStateKey(binding.sessionId), binding, binding.updatedAt);
-    // An agent at work would wait for the disk at each turn of its state, which a start after a power cut asks for anew.
+    // The state of a chat changes with each step of its agent, and the next start asks for it anew: no need to wait for
+    // the disk.
     if (isSameChat(this.#read(binding.sessionId), binding)) access.deviceState.withoutSync(write);
     else write();
   }

@@ -48,7 +48,7 @@ export class DeviceStateHarnessPromptSnapshotStore {
     const access = activeAccess(this.#localData, HarnessSessionUiStateError);
     const { organizationId } = access.scope;
     const row = { organizationId, snapshot };
-    // The engine keeps the prompt itself no safer, and starts to work on it at this moment.
+    // The agent starts at this moment. The engine stores the prompt itself without waiting for the disk, too.
     access.deviceState.withoutSync(() => snapshots.set(access, snapshotKey(snapshot), row, timestamp()));
   }
 

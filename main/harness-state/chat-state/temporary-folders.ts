@@ -121,8 +121,8 @@ function chatFolderName(sessionId: string): string {
   return sha256(JSON.stringify(sessionId));
 }
 
-// An agent asks for its folder before each file that it reads. One after the other, these steps would each wait for
-// whatever else the main thread does.
+// Synchronous, since an agent asks for its folder before each file that it reads: every await would let the main thread
+// do something else first.
 
 function ensureFolder(parent: string, name: string): string {
   const folder = path.join(parent, name);

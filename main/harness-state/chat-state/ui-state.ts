@@ -71,7 +71,7 @@ export class DeviceStateHarnessSessionUiStateStore {
         if (sessionId !== null) indexQueuedWork(access, sessionId, value.sessions[0], timestamp());
         return [current, state] as const;
       });
-    // A prompt follows right behind its record. The engine, which is about to store it, keeps it no safer.
+    // The prompt is sent right after this. The engine does not wait for the disk either when it stores it.
     const isSending = value.sessions[0]?.ordinarySend !== undefined;
     const [before, saved] = isSending ? access.deviceState.withoutSync(store) : store();
     if (sessionId !== null) this.#announce(sessionId, before.value.sessions[0], saved.value.sessions[0]);

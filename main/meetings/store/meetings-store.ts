@@ -42,7 +42,7 @@ const LOST_MEETING = {
   updated_at: '',
   transcription_stalls: 0,
 };
-/** The chat of its summary is unknown. That none was begun would start one unasked. */
+/** Which chat wrote its summary is unknown. Without any chat, a summary would be started unasked. */
 const RECONCILE = `
 UPDATE meetings SET status = 'transcribed', summary_session_id = 'lost'
   WHERE status = 'paused' AND id IN (SELECT meeting_id FROM meeting_transcripts);

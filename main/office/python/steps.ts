@@ -4,14 +4,14 @@ import { programEnvironment } from '../../support/program-path.ts';
 import type { Variables } from './layouts.ts';
 import type { Toolchain } from './paths.ts';
 
-/** Gives the words that keep a program to the places of an agent's commands. */
+/** Calls `run` with the launcher by which a program reaches no more than an agent's commands do. */
 export type Confine = <Result>(run: (launcher: readonly string[]) => Promise<Result>) => Promise<Result>;
 
 /** What every step of a preparation runs with. */
 export interface Build extends Toolchain {
   readonly env: Variables;
   readonly signal?: AbortSignal | undefined;
-  /** For environments that commands can change: a step would run whatever they have put there. */
+  /** For environments that commands can change: a step might run a program of theirs. */
   readonly confine?: Confine | undefined;
 }
 

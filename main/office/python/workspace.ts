@@ -52,8 +52,8 @@ export class WorkspacePython {
   }
 
   /**
-   * The interpreter that has the Office packages and none of the chat's own; undefined without a managed Python. What
-   * it runs is kept to no places, so it never comes from a folder of the chat's.
+   * The interpreter that has the Office packages and none of the chat's own; undefined without a managed Python. It
+   * runs outside the sandbox of commands, and so never comes from a folder that they can change.
    */
   async officeInterpreter(): Promise<string | undefined> {
     const layout = await this.#layout();

@@ -34,9 +34,8 @@ export class AllowedCommands {
     const removed = (await this.#sandbox?.ended()) ?? [];
     if (removed.length === 0) return '';
     return (
-      `\n(Moved to the Trash, or renamed where there is none, since it would run by itself at the next start of a ` +
-      `shell or session: ` +
-      `${removed.join(', ')}. Use the write tool for such a file, which asks the user.)`
+      '\n(Moved to the Trash, or renamed where there is none, since it would run by itself at the next start of a ' +
+      `shell or session: ${removed.join(', ')}. Use the write tool for such a file, which asks the user.)`
     );
   }
 }
