@@ -20,9 +20,7 @@ beforeAll(async () => {
   // The sample task's agent waits until the window is closed.
   const note = { filePath: 'notes.txt', content: 'The autumn blend goes into the new 250 g bags.' };
   await mara.control.answer({ when: 'packers', steps: [{ hold: true }, { call: 'write', input: note }] });
-  await mara.start();
-  await mara.signInWithPassword('mara');
-  await mara.chooseOrganization();
+  await mara.startAs('mara');
 });
 afterAll(() => mara.dispose());
 

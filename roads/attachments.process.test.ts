@@ -11,10 +11,7 @@ let folder: string;
 let mara: Desktop;
 beforeAll(async () => {
   folder = await mkdtemp(path.join(tmpdir(), 'ostrel-files-'));
-  mara = await Desktop.create();
-  await mara.start();
-  await mara.signInWithPassword('mara');
-  await mara.chooseOrganization();
+  mara = await Desktop.signedIn('mara');
   await mara.page.click('button', 'Tasks');
   await mara.page.click('button', /Choose the pickup day/);
 });

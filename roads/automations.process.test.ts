@@ -37,14 +37,8 @@ beforeAll(async () => {
     await mara.control.change({ change: 'connect_connector', organizationId, email, connector: 'notes' });
   }
   tomas = await Desktop.create(mara);
-  for (const [desktop, person] of [
-    [mara, 'mara'],
-    [tomas, 'tomas'],
-  ] as const) {
-    await desktop.start();
-    await desktop.signInWithPassword(person);
-    await desktop.chooseOrganization();
-  }
+  await mara.startAs('mara');
+  await tomas.startAs('tomas');
   chat = new ChatScreen(mara.page);
   folder = path.join(mara.homeFolder, 'Harvest');
   await mkdir(folder, { recursive: true });

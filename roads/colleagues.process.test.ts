@@ -15,16 +15,13 @@ const both = <Answer>(act: (member: Desktop) => Promise<Answer>): Promise<readon
 beforeAll(async () => {
   mara = await Desktop.create();
   jonas = await Desktop.create(mara);
-  await both((member) => member.start());
-  await Promise.all([mara.signInWithPassword('mara'), jonas.signInWithPassword('jonas')]);
-  await both((member) => member.chooseOrganization());
+  await Promise.all([mara.startAs('mara'), jonas.startAs('jonas')]);
 });
 afterAll(async () => {
   await jonas.dispose();
   await mara.dispose();
 });
 
-/** Writes over the text of a field, and stays in it. */
 /** Writes over the text of a field and leaves it. */
 async function fill(member: Desktop, field: string, text: string): Promise<void> {
   await member.fill(field, text);

@@ -26,9 +26,7 @@ test(
   { timeout: 180_000 },
   async () => {
     const { desktop, network } = await joinCompany();
-    await desktop.start();
-    await desktop.signInWithPassword('tomas');
-    await desktop.chooseOrganization();
+    await desktop.startAs('tomas');
     const chat = new ChatScreen(desktop.page);
     await chat.openNew();
     expect(await chat.ask('write notes.txt: Beans then read notes.txt')).toContain('Beans');

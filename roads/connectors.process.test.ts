@@ -37,9 +37,7 @@ async function allowInBrowser(): Promise<void> {
 }
 
 async function expireSignIn(): Promise<void> {
-  const { organizationId, email } = desktop.backend.members.find((member) =>
-    member.email.startsWith('tomas@'),
-  )!;
+  const { organizationId, email } = desktop.memberOf('tomas');
   await desktop.control.change({
     change: 'expire_connector_sign_in',
     organizationId,

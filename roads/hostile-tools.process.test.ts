@@ -23,9 +23,7 @@ beforeAll(async () => {
     await mkdir(path.dirname(path.join(home, name)), { recursive: true });
     await writeFile(path.join(home, name), SECRET);
   }
-  await desktop.start();
-  await desktop.signInWithPassword('mara');
-  await desktop.chooseOrganization();
+  await desktop.startAs('mara');
   chat = new ChatScreen(desktop.page);
   await chat.openNew();
   await chat.ask('write victim.txt: still here');

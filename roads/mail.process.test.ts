@@ -72,9 +72,7 @@ beforeAll(async () => {
   mkdirSync(tools);
   writeFileSync(path.join(tools, 'dbus-send'), `#!/bin/sh\necho "$@" >> "${revealed}"\n`, { mode: 0o755 });
   mara.settings['PATH'] = tools + path.delimiter + process.env['PATH'];
-  await mara.start();
-  await mara.signInWithPassword('mara');
-  await mara.chooseOrganization();
+  await mara.startAs('mara');
   keys = new Keyboard(mara.page);
 });
 afterEach(async () => {

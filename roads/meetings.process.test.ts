@@ -115,9 +115,7 @@ beforeAll(async () => {
     email: MARA,
     connector: 'google-calendar',
   });
-  await mara.start();
-  await mara.signInWithPassword('mara');
-  await mara.chooseOrganization();
+  await mara.startAs('mara');
 }, SLOW.timeout);
 afterAll(() => mara.dispose());
 

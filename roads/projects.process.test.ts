@@ -14,9 +14,7 @@ const home = (...names: string[]) => path.join(tomas.homeFolder, ...names);
 beforeAll(async () => {
   tomas = await Desktop.create();
   chat = new ChatScreen(tomas.page);
-  await tomas.start();
-  await tomas.signInWithPassword('tomas');
-  await tomas.chooseOrganization();
+  await tomas.startAs('tomas');
   for (const folder of ['Harvest', 'Offers']) await mkdir(home(folder), { recursive: true });
   await writeFile(home('Harvest', 'AGENTS.md'), 'Weigh everything in kilos.');
 });

@@ -11,11 +11,8 @@ let tomas: Desktop;
 beforeAll(async () => {
   mara = await Desktop.create();
   tomas = await Desktop.create(mara);
-  for (const [person, desktop] of Object.entries({ mara, tomas })) {
-    await desktop.start();
-    await desktop.signInWithPassword(person);
-    await desktop.chooseOrganization();
-  }
+  await mara.startAs('mara');
+  await tomas.startAs('tomas');
 }, 240_000);
 afterAll(async () => {
   await tomas?.dispose();

@@ -65,11 +65,8 @@ beforeAll(async () => {
   await mkdir(path.join(mara.homeFolder, 'Library'), { recursive: true });
   await symlink(drivesFolder, path.join(mara.homeFolder, 'Library', 'CloudStorage'));
   await connectSharePoint('mara');
-  for (const [person, desktop] of Object.entries({ mara, tomas })) {
-    await desktop.start();
-    await desktop.signInWithPassword(person);
-    await desktop.chooseOrganization();
-  }
+  await mara.startAs('mara');
+  await tomas.startAs('tomas');
 }, 240_000);
 afterAll(async () => {
   await tomas?.dispose();

@@ -14,9 +14,7 @@ let priya: Desktop;
 beforeAll(async () => {
   mara = await Desktop.signedIn('mara');
   priya = await Desktop.create(mara);
-  await priya.start();
-  await priya.signInWithPassword('priya');
-  await priya.chooseOrganization();
+  await priya.startAs('priya');
 });
 afterAll(async () => {
   await priya?.dispose();

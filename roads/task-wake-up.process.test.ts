@@ -43,9 +43,7 @@ test.runIf(process.env['OSTREL_TRIALS'] === 'full')(
     const task = async () =>
       (await backend.rows('tasks', { select: 'status,execution_error', id: `eq.${id}` }))[0];
 
-    await mara.start();
-    await mara.signInWithPassword('mara');
-    await mara.chooseOrganization();
+    await mara.startAs('mara');
     await expect.poll(task, PATIENCE).toMatchObject({ status: 'waiting' });
     await expect.poll(task, PATIENCE).toMatchObject({ status: 'completed' });
   },

@@ -15,7 +15,7 @@ beforeAll(async () => {
 afterAll(() => mara.dispose());
 
 async function setAllowance(allowanceUsd: string | null): Promise<void> {
-  const { id: userId, organizationId } = mara.backend.members.find(({ email }) => email.startsWith('mara@'))!;
+  const { id: userId, organizationId } = mara.memberOf('mara');
   await mara.control.change({ change: 'set_allowance', organizationId, userId, allowanceUsd });
 }
 

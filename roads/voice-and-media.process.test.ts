@@ -24,9 +24,7 @@ beforeAll(async () => {
   tomas.settings['OSTREL_DEVELOPMENT_MICROPHONE_FILE'] = speak(SPEECH, path.join(folder, 'microphone.wav'));
   served = await serveVoiceModel(tomas);
   served.feed.fail(served.modelPath, 'cut', 'alter');
-  await tomas.start();
-  await tomas.signInWithPassword('tomas');
-  await tomas.chooseOrganization();
+  await tomas.startAs('tomas');
   chat = new ChatScreen(tomas.page);
 });
 afterAll(async () => {

@@ -80,14 +80,8 @@ beforeAll(async () => {
   mara.settings['OSTREL_DEVELOPMENT_MICROPHONE_FILE'] = speech;
   mara.onDispose(() => rm(speech));
   await serveVoiceModel(mara);
-  for (const [desktop, person] of [
-    [mara, 'mara'],
-    [jonas, 'jonas'],
-  ] as const) {
-    await desktop.start();
-    await desktop.signInWithPassword(person);
-    await desktop.chooseOrganization();
-  }
+  await mara.startAs('mara');
+  await jonas.startAs('jonas');
 }, DAY.timeout);
 afterAll(async () => {
   await jonas?.dispose();

@@ -59,9 +59,7 @@ export class Desktop {
   static async signedIn(person = 'tomas', options?: BackendOptions): Promise<Desktop> {
     const desktop = await Desktop.create(undefined, options);
     try {
-      await desktop.start();
-      await desktop.signInWithPassword(person);
-      await desktop.chooseOrganization();
+      await desktop.startAs(person);
       return desktop;
     } catch (error) {
       await desktop.dispose();
@@ -98,6 +96,13 @@ export class Desktop {
       await wait(100);
     }
     await this.page.setSize(1280, 800);
+  }
+
+  /** Opens the window, and in it the organization of a member who is not signed in yet. */
+  async startAs(person: string): Promise<void> {
+    await this.start();
+    await this.signInWithPassword(person);
+    await this.chooseOrganization();
   }
 
   /** As at login: no window opens. */
