@@ -2,10 +2,9 @@ import { useEffect, useState } from 'react';
 import { useAccountAccess } from '../../app/account.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
-import { TextField } from '../../parts/field.tsx';
 import { useSignInCommands } from './commands.ts';
 import { AuthForm } from './form.tsx';
-import { EmailField, PasswordField } from './password-field.tsx';
+import { EmailField, NameField, PasswordField } from './account-fields.tsx';
 import css from './sign-in.module.css';
 import type { SignInState, SignInStep } from './steps.ts';
 
@@ -32,16 +31,7 @@ export function CreateAccount({ email, onEmail, onStep }: StepProps) {
       }
       onBack={() => onStep('password')}
     >
-      <TextField
-        large
-        required
-        autoFocus
-        label={t('signIn.name')}
-        autoComplete="name"
-        maxLength={120}
-        value={displayName}
-        onChange={(event) => setDisplayName(event.currentTarget.value)}
-      />
+      <NameField value={displayName} onChange={setDisplayName} />
       <EmailField value={email ?? ''} onChange={onEmail} />
       <PasswordField fresh value={password} onChange={setPassword} />
     </AuthForm>

@@ -5,7 +5,7 @@ import { TextField } from '../../parts/field.tsx';
 import { isStrong } from './account-steps.tsx';
 import { useSignInCommands } from './commands.ts';
 import { AuthForm } from './form.tsx';
-import { EmailField, PasswordField } from './password-field.tsx';
+import { EmailField, NameField, PasswordField } from './account-fields.tsx';
 import type { SignInStep } from './steps.ts';
 
 type Stage = 'email' | 'code' | 'account';
@@ -66,16 +66,7 @@ export function UseInvitation({ email, onEmail, onStep }: UseInvitationProps) {
         }
         onBack={leave}
       >
-        <TextField
-          large
-          required
-          autoFocus
-          label={t('signIn.name')}
-          autoComplete="name"
-          maxLength={120}
-          value={displayName}
-          onChange={(event) => setDisplayName(event.currentTarget.value)}
-        />
+        <NameField value={displayName} onChange={setDisplayName} />
         <PasswordField fresh value={password} onChange={setPassword} />
       </AuthForm>
     );

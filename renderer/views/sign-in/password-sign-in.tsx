@@ -5,7 +5,7 @@ import { useTexts } from '../../i18n/context.tsx';
 import { Button, LinkButton } from '../../parts/button.tsx';
 import { useSignInCommands } from './commands.ts';
 import { AuthForm } from './form.tsx';
-import { EmailField, PasswordField } from './password-field.tsx';
+import { EmailField, PasswordField } from './account-fields.tsx';
 import css from './sign-in.module.css';
 import type { SignInStep } from './steps.ts';
 

@@ -41,15 +41,29 @@ export function PasswordField({ value, onChange, fresh, autoFocus, aside }: Pass
   );
 }
 
-export function EmailField({
-  value,
-  onChange,
-  autoFocus,
-}: {
+interface TextProps {
   readonly value: string;
   readonly onChange: (value: string) => void;
-  readonly autoFocus?: boolean;
-}) {
+}
+
+/** The name of a new account, where its form begins. */
+export function NameField({ value, onChange }: TextProps) {
+  const { t } = useTexts();
+  return (
+    <TextField
+      large
+      required
+      autoFocus
+      label={t('signIn.name')}
+      autoComplete="name"
+      maxLength={120}
+      value={value}
+      onChange={(event) => onChange(event.currentTarget.value)}
+    />
+  );
+}
+
+export function EmailField({ value, onChange, autoFocus }: TextProps & { readonly autoFocus?: boolean }) {
   const { t } = useTexts();
   return (
     <TextField
