@@ -26,6 +26,15 @@ const CANCELLED = {
   sanitizedReason: 'The linked chat was stopped by the user.',
 } as const;
 
+/** What the chat's messages tell of the run's turn. */
+interface FoundTurn {
+  readonly messages: readonly HarnessMessage[];
+  /** The newest answer to the run's prompt. */
+  readonly latest: HarnessMessage | undefined;
+  readonly finished: boolean;
+  readonly endedBadly: boolean;
+}
+
 /** The chat is idle or gone, and the end of its turn was missed: the outcome is read from its messages. */
 export async function recoverIdleChat(
   run: TaskRunContext,
@@ -36,34 +45,19 @@ export async function recoverIdleChat(
   const { state, journal } = run;
   if (hasPendingChildren(journal.current(record))) return;
   const promptId = runPromptId(record);
-  const messages = chat ? await readMessages(run, record) : [];
-  const latest = latestHarnessResponse(messages, promptId);
-  const finished = isCompletedHarnessPrompt(messages, promptId);
-  const endedBadly = latest !== undefined && latest.state !== 'complete' && latest.state !== 'streaming';
+  const turn = findTurn(chat ? await readMessages(run, record) : [], promptId);
+  const { messages, latest, finished, endedBadly } = turn;
   if (task.status === 'needs_input' && !endedBadly) return;
-  const isAwaited = () => {
-    const stored = journal.current(record);
-    return (
-      stored?.promptMessageId === record.promptMessageId &&
-      stored?.awaitingPrompt === true &&
-      !stored.resumption
-    );
-  };
   // The news that the answer began may have been lost with the process.
-  if (latest && isAwaited()) journal.amend(record, { awaitingPrompt: false, activePromptId: promptId });
-  if (latest?.state === 'interrupted' && (await interrupt(run, record, task))) return;
-  if (!finished && !endedBadly) {
-    if (!hasIdleSettled(run, record)) return void state.urgent.add(task.id);
-    // A member takes a follow-up back by going back in the chat. Any other prompt still waits for its answer.
-    const isTakenBack = isAwaited() && chat !== null && chat.revertedMessageId !== null;
-    if (findPrompt(messages, promptId) && !isTakenBack && (await interrupt(run, record, task))) return;
-    if (task.runStatus === 'reconciling') return;
+  if (latest && isAwaited(run, record)) {
+    journal.amend(record, { awaitingPrompt: false, activePromptId: promptId });
   }
+  if (await mayGoOn(run, record, task, chat, turn)) return;
 
   if (!(await run.sessionCurrent(record))) return;
   const hasQueued = () => hasQueuedMessages(state, task.id, record.sessionId ?? '');
   if (finished && ((await hasQueued()) || hasDismissedQuestions(run, record))) return;
-  const dropped = !latest && isAwaited() && !(await hasQueued());
+  const dropped = !latest && isAwaited(run, record) && !(await hasQueued());
   run.check();
   const stored = journal.current(record);
   if (stored?.terminal || stored?.interrupted) return 'look_again';
@@ -79,6 +73,47 @@ export async function recoverIdleChat(
   if (!finished) return;
   state.reports.turnEnded(run.access.scope, task, record, promptId);
   state.urgent.add(task.id);
+}
+
+function findTurn(messages: readonly HarnessMessage[], promptId: string): FoundTurn {
+  const latest = latestHarnessResponse(messages, promptId);
+  return {
+    messages,
+    latest,
+    finished: isCompletedHarnessPrompt(messages, promptId),
+    endedBadly: latest !== undefined && latest.state !== 'complete' && latest.state !== 'streaming',
+  };
+}
+
+/** Whether nobody has heard yet that the agent began to answer the run's prompt. */
+function isAwaited({ journal }: TaskRunContext, record: TaskAgentDispatch): boolean {
+  const stored = journal.current(record);
+  return (
+    stored?.promptMessageId === record.promptMessageId &&
+    stored?.awaitingPrompt === true &&
+    !stored.resumption
+  );
+}
+
+/** Has a turn that was cut off continued. Also true while it is too early to say how the turn ended. */
+async function mayGoOn(
+  run: TaskRunContext,
+  record: TaskAgentDispatch,
+  task: TaskRecord,
+  chat: HarnessSession | null,
+  { messages, latest, finished, endedBadly }: FoundTurn,
+): Promise<boolean> {
+  if (latest?.state === 'interrupted' && (await interrupt(run, record, task))) return true;
+  if (finished || endedBadly) return false;
+  if (!hasIdleSettled(run, record)) {
+    run.state.urgent.add(task.id);
+    return true;
+  }
+  // A member takes a follow-up back by going back in the chat. Any other prompt still waits for its answer.
+  const isTakenBack = isAwaited(run, record) && chat !== null && chat.revertedMessageId !== null;
+  const hasPrompt = findPrompt(messages, runPromptId(record));
+  if (hasPrompt && !isTakenBack && (await interrupt(run, record, task))) return true;
+  return task.runStatus === 'reconciling';
 }
 
 function unfinished(latest: HarnessMessage | undefined, endedBadly: boolean) {

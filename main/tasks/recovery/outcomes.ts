@@ -12,6 +12,7 @@ import { hasQueuedMessages } from '../runs/queries.ts';
 /** What a step of recovery asks for next; nothing when it is done for this pass. */
 export type Step = 'look_again' | 'authority_lost' | void;
 
+type TurnEnd = NonNullable<TaskAgentDispatch['terminal']>;
 type Outcome = Pick<TaskRunEnd, 'terminalStatus' | 'idempotencyKey' | 'failureStage' | 'sanitizedReason'>;
 
 export async function finalizeRun(
@@ -51,25 +52,24 @@ export async function reportTurnEnd(
   run: TaskRunContext,
   record: TaskAgentDispatch,
   task: TaskRecord,
-  terminal: NonNullable<TaskAgentDispatch['terminal']>,
+  terminal: TurnEnd,
 ): Promise<Step> {
   const { state, journal } = run;
   const { status, stage, reason, promptMessageId } = terminal;
   const successful = status === 'succeeded';
   if (!(await run.sessionCurrent(record))) return 'authority_lost';
-  // After a crash the harness reports the turn that was cut off as a failed one.
-  if (status === 'failed' && (await wasCutOff(run, record)) && (await interrupt(run, record, task))) return;
-  if (status === 'failed' && (await wasAnswered(run, record))) {
-    if (runPromptId(journal.current(record) ?? record) === runPromptId(record))
-      journal.amend(record, { terminal: undefined });
-    return 'look_again';
+  if (status === 'failed') {
+    // After a crash the harness reports the turn that was cut off as a failed one.
+    if ((await wasCutOff(run, record)) && (await interrupt(run, record, task))) return;
+    if (await wasAnswered(run, record)) {
+      if (runPromptId(journal.current(record) ?? record) === runPromptId(record))
+        journal.amend(record, { terminal: undefined });
+      return 'look_again';
+    }
   }
   if (successful) {
     if (hasDismissedQuestions(run, record)) return;
-    if (
-      hasPendingChildren(journal.current(record)) ||
-      (await hasQueuedMessages(state, task.id, record.sessionId ?? ''))
-    ) {
+    if (await hasOpenWork(run, record)) {
       await observeChat(run, record);
       return;
     }
@@ -83,24 +83,37 @@ export async function reportTurnEnd(
     failureStage: stage,
     sanitizedReason: reason,
   });
-  if (
-    ended.status === 'error' &&
-    status === 'failed' &&
-    record.phase === 'dispatching' &&
-    !record.relaunchOf
-  ) {
+  const neverBegan = status === 'failed' && record.phase === 'dispatching';
+  if (ended.status === 'error' && neverBegan && !record.relaunchOf) {
     state.pendingRelaunches.add(task.id);
     return state.wake();
   }
-  const stored = journal.current(record);
-  const isSameEnd =
-    stored?.promptMessageId === record.promptMessageId &&
-    stored?.terminal?.promptMessageId === promptMessageId &&
-    stored?.terminal?.status === status;
-  if (!isSameEnd || ended.status !== 'needs_input' || ended.runStatus !== 'waiting_for_input') return;
+  const isWaiting = ended.status === 'needs_input' && ended.runStatus === 'waiting_for_input';
+  if (!isWaiting || !holdsEnd(journal.current(record), record, terminal)) return;
   journal.amend(record, { terminal: undefined });
   if (successful)
     state.reports.turnEnded(run.access.scope, task, record, promptMessageId ?? runPromptId(record));
   // The turn's reply is still to be published.
   return 'look_again';
+}
+
+/** An agent that works for this one, or a message that still waits for it. */
+async function hasOpenWork({ state, journal }: TaskRunContext, record: TaskAgentDispatch): Promise<boolean> {
+  return (
+    hasPendingChildren(journal.current(record)) ||
+    (await hasQueuedMessages(state, record.taskId, record.sessionId ?? ''))
+  );
+}
+
+function holdsEnd(
+  stored: TaskAgentDispatch | null,
+  { promptMessageId }: TaskAgentDispatch,
+  end: TurnEnd,
+): boolean {
+  return (
+    stored !== null &&
+    stored.promptMessageId === promptMessageId &&
+    stored.terminal?.promptMessageId === end.promptMessageId &&
+    stored.terminal?.status === end.status
+  );
 }
