@@ -9,8 +9,8 @@ import { gmailIdsOutsideTrash } from '../providers/gmail.ts';
 import { GMAIL_ARCHIVE_FOLDER, OUTLOOK_STARRED_FOLDER, SCHEDULED_FOLDER } from '../providers/messages.ts';
 import { at, providerId, recordsOf } from '../providers/values.ts';
 import { type ServiceContext, unlessEmpty } from './context.ts';
-import { outlookMessagesIn } from './conversations.ts';
 import type { MailLists } from './mail-lists.ts';
+import { outlookMessagesIn } from './outlook-thread.ts';
 
 const GMAIL_BATCH_SIZE = 1000;
 /** Gmail shows what has one of these labels nowhere else, and deletes it in the end. */
@@ -39,16 +39,10 @@ export async function applyThreadAction(
     mail.folders(accountId).some((one) => one.id === id && one.role === 'label');
   const filing = moves && connection.kind === 'gmail' ? gmailFiling(action, folderId, isLabel) : null;
   const messageIds = new Map<string, readonly string[]>();
-  const isIntoSpam = action.kind === 'move' && action.folderId === 'SPAM';
   for (const id of threadIds) {
     const stored = mail.messages(accountId, id).map(({ message }) => message.id);
     const known = [...new Set([...(mail.thread(accountId, id)?.messageIds ?? []), ...stored])];
-    let filed: readonly string[] = [];
-    if (moves && folderId !== undefined) {
-      if (connection.kind === 'outlook_mail') filed = await heldBy(context, connection, folderId, id);
-      else if (isIntoSpam && folderId !== 'TRASH')
-        filed = await outsideTrash(context, connection, known[0] ?? id);
-    }
+    const filed = moves ? await messagesToFile(context, connection, request, id, known[0] ?? id) : [];
     messageIds.set(id, filed.length > 0 ? filed : known);
   }
   try {
@@ -64,6 +58,20 @@ export async function applyThreadAction(
   else mail.updateSummaries(accountId, threadIds, (summary) => changedSummary(summary, action));
   // Stars and labels are folders too. A conversation that is being read stays in the list of unread ones.
   lists.changed(accountId, { expire: action.kind !== 'mark_read' });
+}
+
+/** Those of a conversation that leave the folder with it; empty when all do. */
+async function messagesToFile(
+  context: ServiceContext,
+  connection: MailCalendarConnection,
+  { folderId, action }: ThreadActionRequest,
+  threadId: string,
+  firstMessageId: string,
+): Promise<readonly string[]> {
+  if (folderId === undefined) return [];
+  if (connection.kind === 'outlook_mail') return heldBy(context, connection, folderId, threadId);
+  const isIntoSpam = action.kind === 'move' && action.folderId === 'SPAM';
+  return isIntoSpam && folderId !== 'TRASH' ? outsideTrash(context, connection, firstMessageId) : [];
 }
 
 /**

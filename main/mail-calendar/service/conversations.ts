@@ -1,21 +1,26 @@
 import { MailCalendarError } from '../../contracts/mail/failures.ts';
 import { MAIL_CALENDAR_LIMITS as LIMITS } from '../../contracts/mail/fields.ts';
 import type { MailThread, MailThreadSummary } from '../../contracts/mail/mail-records.ts';
-import { hasTool, type MailCalendarConnection } from '../connectors/connection.ts';
-import { saysNotFound, toolResourceLinks } from '../connectors/results.ts';
+import type { MailCalendarConnection } from '../connectors/connection.ts';
 import { gmailThreadMessages } from '../providers/gmail.ts';
-import { attachmentsOf, type MailMessageEntry, summaryFromMessages } from '../providers/messages.ts';
-import { outlookMessage, outlookMessagePage } from '../providers/outlook-mail.ts';
-import { at } from '../providers/values.ts';
+import { type MailMessageEntry, type MailThreadEntry, summaryFromMessages } from '../providers/messages.ts';
 import type { ServiceContext } from './context.ts';
 import type { MailLists } from './mail-lists.ts';
-import { odataText, outlookFilter, PAGE_SIZE } from './mail-queries.ts';
+import { OutlookThreadReader } from './outlook-thread.ts';
 import { outboxThread } from './queued-mail.ts';
-
-const OUTLOOK_READS_AT_ONCE = 10;
 
 /** Holds how many of a conversation's messages were stored when the member last answered it. */
 export const answeredKey = (accountId: string, threadId: string) => `answered:${accountId}:${threadId}`;
+
+type StoreMessages = (entries: readonly MailMessageEntry[]) => void;
+
+interface FetchedThread {
+  readonly entries: readonly MailMessageEntry[];
+  /** All messages that the conversation has now, not only those that the copy lacks. */
+  readonly isWhole: boolean;
+  /** Reads the others, part by part. */
+  readonly readRest: ((store: StoreMessages) => Promise<void>) | null;
+}
 
 /** Reads a conversation from the copy when that is whole, else from the provider. */
 export async function readThread(
@@ -32,58 +37,56 @@ export async function readThread(
   const connection = await lists.readableMail(accountId);
   const known = mail.thread(accountId, threadId);
   const stored = mail.messages(accountId, threadId);
-  const knownIds = known?.messageIds ?? [];
   const rest = `thread:${accountId}:${threadId}`;
   // Each part that comes has the window read the conversation again.
   if (known && stored.length > 0 && context.isRunning(rest)) return threadOf(known.summary, stored);
   const answeredAt = accounts.state(answeredKey(accountId, threadId));
-  const isWhole =
-    known &&
-    // The lists do not tell of the member's own answer.
-    (answeredAt === null || stored.length > Number(answeredAt)) &&
-    stored.length >= known.summary.messageCount &&
-    knownIds.every((id) => stored.some(({ message }) => message.id === id));
-  if (isWhole) {
+  // The lists do not tell of the member's own answer.
+  const hasAnswer = answeredAt === null || stored.length > Number(answeredAt);
+  if (known && hasAnswer && holdsAll(known, stored)) {
     // Gmail's lists do not tell an invitation from other mail.
     const { invitation } = summaryFromMessages(accountId, threadId, stored);
     return threadOf({ ...known.summary, invitation }, stored);
   }
 
-  let fetched: readonly MailMessageEntry[];
-  let readOn: (() => Promise<void>) | null = null;
+  const knownIds = known?.messageIds ?? [];
+  const fetchThread = connection.kind === 'gmail' ? fetchGmailThread : fetchOutlookThread;
+  let fetched: FetchedThread;
   try {
-    if (connection.kind === 'gmail') {
-      fetched = await readGmailThread(context, connection, threadId, knownIds);
-    } else {
-      const reader = new OutlookThreadReader(context, connection, threadId);
-      fetched = await reader.readNewest(knownIds);
-      if (reader.hasMore) {
-        readOn = () =>
-          reader.readRest((entries) => {
-            storeThread(context, accountId, threadId, entries);
-            context.emit('mail', accountId);
-          });
-      }
-    }
+    fetched = await fetchThread(context, connection, threadId, knownIds);
   } catch (error) {
     // Without a network, what was read before is better than nothing.
     if (!known || stored.length === 0 || error instanceof MailCalendarError) throw error;
     context.report(error);
     return threadOf(known.summary, stored);
   }
-  // Outlook is asked only for what the copy lacks.
-  if (fetched.length === 0 && (connection.kind === 'gmail' || stored.length === 0)) {
+  const { entries, isWhole, readRest } = fetched;
+  if (entries.length === 0 && (isWhole || stored.length === 0)) {
     throw new MailCalendarError('not_found', 'This conversation is no longer available.');
   }
-  if (connection.kind === 'gmail') {
-    // It was asked for the whole conversation: what is missing was deleted, or was a draft of what was sent.
-    const ids = new Set(fetched.map(({ message }) => message.id));
+  if (isWhole) {
+    // What is missing was deleted, or was a draft of what was sent.
+    const ids = new Set(entries.map(({ message }) => message.id));
     const former = [...knownIds, ...stored.map(({ message }) => message.id)].filter((id) => !ids.has(id));
     mail.forgetMessages(accountId, threadId, former);
   }
-  const thread = storeThread(context, accountId, threadId, fetched);
-  if (readOn) void context.background(context.track(rest, readOn));
+  const thread = storeThread(context, accountId, threadId, entries);
+  if (readRest) {
+    const readOn = () =>
+      readRest((more) => {
+        storeThread(context, accountId, threadId, more);
+        context.emit('mail', accountId);
+      });
+    void context.background(context.track(rest, readOn));
+  }
   return thread;
+}
+
+function holdsAll({ summary, messageIds }: MailThreadEntry, stored: readonly MailMessageEntry[]): boolean {
+  return (
+    stored.length >= summary.messageCount &&
+    messageIds.every((id) => stored.some(({ message }) => message.id === id))
+  );
 }
 
 function storeThread(
@@ -105,132 +108,26 @@ function threadOf(summary: MailThreadSummary, entries: readonly MailMessageEntry
   return { summary, messages: entries.slice(-LIMITS.messagesPerThread).map(({ message }) => message) };
 }
 
-async function readGmailThread(
+async function fetchGmailThread(
   context: ServiceContext,
   connection: MailCalendarConnection,
   threadId: string,
   knownIds: readonly string[],
-) {
-  const payload = await context.read(connection, 'gmail_read_email', {
-    messageId: knownIds[0] ?? threadId,
-    scope: 'thread',
-  });
-  return gmailThreadMessages(payload, context.now()).filter(({ message }) => message.threadId === threadId);
+): Promise<FetchedThread> {
+  const input = { messageId: knownIds[0] ?? threadId, scope: 'thread' };
+  const payload = await context.read(connection, 'gmail_read_email', input);
+  const messages = gmailThreadMessages(payload, context.now());
+  const entries = messages.filter(({ message }) => message.threadId === threadId);
+  return { entries, isWhole: true, readRest: null };
 }
 
-/** The ids of a conversation's newest messages in one folder. */
-export async function outlookMessagesIn(
+async function fetchOutlookThread(
   context: ServiceContext,
   connection: MailCalendarConnection,
-  folderId: string,
   threadId: string,
-): Promise<readonly string[]> {
-  const input = {
-    folder_id: folderId,
-    query: outlookFilter(`conversationId eq ${odataText(threadId)}`),
-    top: PAGE_SIZE,
-  };
-  const { threads } = outlookMessagePage(
-    await context.read(connection, 'outlook_mail_list_messages', input),
-    connection.connectorId,
-    context.now(),
-  );
-  return threads.find(({ summary }) => summary.id === threadId)?.messageIds ?? [];
-}
-
-/** Outlook has no call for a conversation: its messages are looked for, and read one by one. */
-class OutlookThreadReader {
-  readonly #context: ServiceContext;
-  readonly #connection: MailCalendarConnection;
-  readonly #threadId: string;
-  /** Newest first. */
-  #left: readonly string[] = [];
-
-  constructor(context: ServiceContext, connection: MailCalendarConnection, threadId: string) {
-    this.#context = context;
-    this.#connection = connection;
-    this.#threadId = threadId;
-  }
-
-  get hasMore(): boolean {
-    return this.#left.length > 0;
-  }
-
-  async readNewest(knownIds: readonly string[]): Promise<readonly MailMessageEntry[]> {
-    const { mail } = this.#context.store;
-    const searches = await this.#search(knownIds.length > 0 ? ['sentitems'] : ['inbox', 'sentitems']);
-    this.#left = this.#unread([...knownIds, ...valuesOf(searches).flat()]);
-    const reads = await this.#readNext();
-    // When every attempt failed, the conversation is not gone: the first failure says why it cannot be read.
-    const [first] = reads.length > 0 ? reads : searches;
-    if (first?.status === 'rejected' && valuesOf<unknown>(reads.length > 0 ? reads : searches).length === 0)
-      throw first.reason;
-    const found = this.#own(reads);
-    // The stored copy of a message that was filed elsewhere, where it got a new id, would show it twice.
-    const copies = mail
-      .messages(this.#connection.connectorId, this.#threadId)
-      .filter(
-        ({ internetMessageId: id }) => id !== null && found.some((one) => one.internetMessageId === id),
-      );
-    await this.#readAll(copies.map(({ message }) => message.id));
-    return found;
-  }
-
-  /** Also what the lists have not told of, since they hold the newest mail only. */
-  async readRest(store: (entries: readonly MailMessageEntry[]) => void): Promise<void> {
-    this.#left = this.#unread([...this.#left, ...valuesOf(await this.#search(['inbox'])).flat()]);
-    while (this.hasMore) {
-      const reads = await this.#readNext();
-      const failure = reads.find((read) => read.status === 'rejected');
-      if (failure) throw failure.reason;
-      store(this.#own(reads));
-    }
-  }
-
-  #search(folderIds: readonly string[]) {
-    return Promise.allSettled(
-      folderIds.map((id) => outlookMessagesIn(this.#context, this.#connection, id, this.#threadId)),
-    );
-  }
-
-  #unread(ids: readonly string[]): readonly string[] {
-    const { mail } = this.#context.store;
-    return [...new Set(ids)].filter((id) => !mail.message(this.#connection.connectorId, id));
-  }
-
-  #own(reads: readonly PromiseSettledResult<MailMessageEntry>[]): readonly MailMessageEntry[] {
-    return valuesOf(reads).filter(({ message }) => message.threadId === this.#threadId);
-  }
-
-  #readNext(): Promise<PromiseSettledResult<MailMessageEntry>[]> {
-    const next = this.#left.slice(0, OUTLOOK_READS_AT_ONCE);
-    this.#left = this.#left.slice(next.length);
-    return this.#readAll(next);
-  }
-
-  /** Forgets those that were moved or deleted elsewhere, which must not keep the rest from being read. */
-  async #readAll(ids: readonly string[]): Promise<PromiseSettledResult<MailMessageEntry>[]> {
-    const attempts = await Promise.allSettled(ids.map((id) => this.#readMessage(id)));
-    const isGone = (attempt?: PromiseSettledResult<unknown>) =>
-      attempt?.status === 'rejected' && saysNotFound(attempt.reason);
-    const gone = ids.filter((_, index) => isGone(attempts[index]));
-    const { mail } = this.#context.store;
-    if (gone.length > 0) mail.forgetMessages(this.#connection.connectorId, this.#threadId, gone);
-    return attempts.filter((attempt) => !isGone(attempt));
-  }
-
-  async #readMessage(id: string): Promise<MailMessageEntry> {
-    const [context, connection] = [this.#context, this.#connection];
-    const payload = await context.read(connection, 'outlook_mail_read_message', { message_id: id });
-    const tool = 'outlook_mail_get_email_attachments';
-    const hasLinks = at(payload, 'hasAttachments') === true && hasTool(connection, tool);
-    const links = hasLinks
-      ? toolResourceLinks(await context.call(connection, 'read', tool, { message_id: id }))
-      : [];
-    return outlookMessage(payload, attachmentsOf(links), context.now());
-  }
-}
-
-function valuesOf<Value>(results: readonly PromiseSettledResult<Value>[]): Value[] {
-  return results.flatMap((result) => (result.status === 'fulfilled' ? [result.value] : []));
+  knownIds: readonly string[],
+): Promise<FetchedThread> {
+  const reader = new OutlookThreadReader(context, connection, threadId);
+  const entries = await reader.readNewest(knownIds);
+  return { entries, isWhole: false, readRest: reader.hasMore ? (store) => reader.readRest(store) : null };
 }
