@@ -91,6 +91,29 @@ function shortfallOf(messages: readonly HarnessMessage[]): PlainTextKey | null {
   return isEmpty ? 'chats.run.empty' : null;
 }
 
+interface Circumstances {
+  readonly code: string | null;
+  readonly first: boolean;
+  readonly last: boolean;
+  /** More is on its way, or in the chat that this one was copied from. */
+  readonly isArriving: boolean;
+}
+
+/** Why an answer is not whole; null for one that is. */
+function faultOf(
+  messages: readonly HarnessMessage[],
+  { code, first, last, isArriving }: Circumstances,
+): PlainTextKey | null {
+  const newest = messages.at(-1);
+  // Without an error, the engine or the application ended in the middle of the answer.
+  const isCutOff = newest?.state !== 'complete' || (last && newest.finishReason === 'tool-calls');
+  const shortfall = errorOf(newest) || isCutOff || isOverflow(code) ? null : shortfallOf(messages);
+  if (shortfall) return shortfall;
+  if (code === null && (!isCutOff || isArriving)) return null;
+  const isInterrupted = code === null || newest?.state === 'interrupted';
+  return failureText(code, first) ?? (isInterrupted ? 'chats.run.interrupted' : 'chats.run.failed');
+}
+
 interface EndingProps {
   readonly session: HarnessSession;
   readonly messages: readonly HarnessMessage[];
@@ -115,21 +138,19 @@ export function Ending({ session, messages, first, last }: EndingProps) {
       </p>
     );
   }
-  const error = errorOf(newest);
-  const code = error?.code ?? run?.error?.code ?? null;
-  // Without an error, the engine or the application ended in the middle of the answer.
-  const cutOff = newest?.state !== 'complete' || (last && newest.finishReason === 'tool-calls');
-  const shortfall = error || cutOff || isOverflow(code) ? null : shortfallOf(messages);
-  if (!shortfall && code === null && (!cutOff || sending || run?.status === 'completed')) return null;
-  const fallback =
-    code === null || newest?.state === 'interrupted' ? 'chats.run.interrupted' : 'chats.run.failed';
+  const code = errorOf(newest)?.code ?? run?.error?.code ?? null;
+  // The answer of the original chat went on; a copy ends where it was made.
+  const isCopied = newest !== undefined && newest.createdAt < session.createdAt;
+  const isArriving = sending || isCopied || run?.status === 'completed';
+  const fault = faultOf(messages, { code, first, last, isArriving });
+  if (!fault) return null;
   const resetsAt = newest?.error?.planLimit?.resetsAt;
   const reset = resetsAt && new Date(resetsAt);
   return (
     <div className={css.failure} role={last ? 'alert' : undefined}>
       <CircleAlert size={16} strokeWidth={1.75} color="var(--critical)" aria-hidden="true" />
       <p>
-        {t(shortfall ?? failureText(code, first) ?? fallback)}
+        {t(fault)}
         {reset && ` ${t('plans.limit.resets', { day: date(reset, 'weekday'), time: date(reset, 'time') })}`}
       </p>
       {last && session.lifecycle === 'active' && (
