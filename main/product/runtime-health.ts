@@ -1,4 +1,5 @@
 import type { StartupSnapshot } from '../contracts/desktop/startup.ts';
+import { LOCAL_OBSTACLES } from '../contracts/product-api/auth/state.ts';
 import { isPlainRecord } from '../contracts/values/records.ts';
 import type { ProxyWatch } from '../cloud/proxy-watch.ts';
 import type { DesktopSessionController } from '../cloud/session.ts';
@@ -44,6 +45,7 @@ export class DesktopRuntimeHealthAdapter {
     if (validation !== 'refreshing') this.#isOffline = errorCode === 'cloud_unavailable';
     const { phase: startupPhase, reasonCode: startupReason } = startup.snapshot;
     const local = localData.snapshot;
+    const obstacle = LOCAL_OBSTACLES.find((known) => known === local.errorCode);
     const harness = engine.snapshot.phase;
     const harnessGeneration = engine.generation;
     return Object.freeze({
@@ -56,6 +58,7 @@ export class DesktopRuntimeHealthAdapter {
       ...(proxy.refuses ? { proxyRefuses: true } : {}),
       cache: cacheHealth(local),
       ...(local.arriving ? { cacheArriving: true } : {}),
+      ...(obstacle === undefined ? {} : { cacheObstacle: obstacle }),
       cacheGenerationId: local.cacheGenerationId,
       ...(local.cacheChanges ? { cacheChanges: local.cacheChanges } : {}),
       ...(local.collectionRevisions ? { cacheCollectionRevisions: local.collectionRevisions } : {}),

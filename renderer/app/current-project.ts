@@ -2,6 +2,7 @@ import { useEffect, useMemo } from 'react';
 import type { ProjectView } from '../../main/contracts/product-api/projects/views.ts';
 import { useReading } from '../data/context.tsx';
 import { useKept } from '../data/kept.tsx';
+import type { Reading } from '../data/readings.ts';
 import { useTexts } from '../i18n/context.tsx';
 import type { Translate } from '../i18n/texts.ts';
 import { usePreferences } from './preferences.ts';
@@ -11,7 +12,7 @@ interface CurrentProject {
   readonly project: ProjectView | null;
   /** Neither projects nor a failure to read them are there yet. */
   readonly loading: boolean;
-  readonly failed: boolean;
+  readonly fault: Reading<unknown>['fault'];
   readonly reload: () => void;
   readonly choose: (projectId: string) => void;
 }
@@ -49,7 +50,7 @@ export function useCurrentProject(): CurrentProject {
     projects,
     project,
     loading: !project && loading,
-    failed: !project && fault !== null,
+    fault: project ? null : fault,
     reload,
     choose: (value) => prefer({ key: 'currentProject', value }),
   };

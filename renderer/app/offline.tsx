@@ -46,12 +46,13 @@ function OutdatedNotice() {
   const texts = useTexts();
   const { t } = texts;
   const now = useNow();
-  const { cloud, freshAt, health } = useRuntime();
+  const { cloud, freshAt, health, missingCopy } = useRuntime();
   const proxyRefuses = useCell(cloud.proxyRefuses);
   const staysBehind = useLasting(health?.cache === 'stale', PATIENCE_MS);
   const offline = useIsCloudUnreachable();
   const refresh = useManualRefresh();
-  if (!offline && !staysBehind) return null;
+  // Nothing was saved yet. Each list says itself what it waits for.
+  if (missingCopy !== null || (!offline && !staysBehind)) return null;
   if (health?.cacheArriving) return <OfflineStrip icon={RefreshCw}>{t('shell.arriving')}</OfflineStrip>;
   const timeOf = (moment: Date) => {
     const clock = texts.date(moment, 'time');
@@ -59,6 +60,7 @@ function OutdatedNotice() {
   };
   const reason = () => {
     if (proxyRefuses) return t('shell.proxyRefuses');
+    if (health?.cacheObstacle) return t(`common.faults.${health.cacheObstacle}`);
     if (freshAt) return t(offline ? 'shell.offline' : 'shell.behind', { time: timeOf(new Date(freshAt)) });
     return t(offline ? 'shell.offlineUnknown' : 'shell.behindUnknown');
   };

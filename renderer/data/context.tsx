@@ -3,6 +3,7 @@ import {
   use,
   useCallback,
   useEffect,
+  useLayoutEffect,
   useMemo,
   useState,
   useSyncExternalStore,
@@ -14,8 +15,11 @@ import type { RuntimeHealth } from '../../main/contracts/product-api/system/runt
 import { useCell } from './cell.ts';
 import { CloudLink } from './cloud-link.ts';
 import type { ReadingName } from './live.ts';
+import { missingCopy, withoutCopy, type MissingCopy } from './missing-copy.ts';
 import { settle } from './outcome.ts';
 import { Readings, type Reading, type ValueOf } from './readings.ts';
+
+const RETRY_INTERVAL_MS = 5_000;
 
 interface Runtime {
   readonly desktop: DesktopApi;
@@ -25,6 +29,7 @@ interface Runtime {
   readonly health: RuntimeHealth | null;
   /** When the saved data was last known to be what the cloud has. */
   readonly freshAt: string | null;
+  readonly missingCopy: MissingCopy | null;
 }
 
 const RuntimeContext = createContext<Runtime | null>(null);
@@ -47,11 +52,13 @@ export function RuntimeProvider({
   const readings = useMemo(() => new Readings(desktop.product), [desktop]);
   const [health, setHealth] = useState<RuntimeHealth | null>(null);
   const [freshAt, setFreshAt] = useState<string | null>(null);
+  const [missing, setMissing] = useState<MissingCopy | null>(null);
   useEffect(() => {
     let isTold = false;
     const end = desktop.onRuntimeChanged((next) => {
       isTold = true;
       setHealth(next);
+      setMissing((before) => missingCopy(before, next));
       if (next.cache === 'fresh') setFreshAt(next.cacheUpdatedAt);
       readings.follow(next);
       cloud.follow(next);
@@ -59,17 +66,25 @@ export function RuntimeProvider({
     void settle(desktop.product['system.loadRuntime']({})).then((outcome) => {
       if (!outcome.ok || isTold) return;
       setHealth(outcome.value);
+      setMissing((before) => missingCopy(before, outcome.value));
       cloud.follow(outcome.value);
     });
     return end;
   }, [desktop, readings, cloud]);
   const hasCopy = typeof health?.cacheGenerationId === 'string';
   // The first copy of an organization comes without a list of changes, and a saved one may open after the window.
-  useEffect(() => readings.retryFailed(), [readings, freshAt, hasCopy]);
+  // Before the page is drawn, so that no list shows for a moment that it could not be read.
+  useLayoutEffect(() => readings.retryFailed(), [readings, freshAt, hasCopy]);
+  useEffect(() => {
+    if (missing !== 'loading') return;
+    // Until there is a copy, the cloud answers much of what is read, and nothing tells when it can again.
+    const timer = setInterval(() => readings.retryFailed((fault) => fault === 'offline'), RETRY_INTERVAL_MS);
+    return () => clearInterval(timer);
+  }, [readings, missing]);
   useEffect(() => cloud.unreachable.set(false), [cloud, freshAt]);
   const runtime = useMemo(
-    () => ({ desktop, readings, cloud, health, freshAt }),
-    [desktop, readings, cloud, health, freshAt],
+    () => ({ desktop, readings, cloud, health, freshAt, missingCopy: missing }),
+    [desktop, readings, cloud, health, freshAt, missing],
   );
   return <RuntimeContext value={runtime}>{children}</RuntimeContext>;
 }
@@ -79,7 +94,7 @@ export function useReading<Name extends ReadingName>(
   name: Name,
   payload: ProductPayload<Name>,
 ): Reading<ValueOf<Name>> & { readonly reload: () => void } {
-  const { readings, health } = useRuntime();
+  const { readings, missingCopy: missing } = useRuntime();
   const key = JSON.stringify(payload);
   // The same payload, built anew with each picture, is the same reading.
   const stable = useMemo(() => JSON.parse(key) as ProductPayload<Name>, [key]);
@@ -87,21 +102,18 @@ export function useReading<Name extends ReadingName>(
     useCallback((listener) => readings.watch(name, stable, listener), [readings, name, stable]),
     () => readings.get(name, stable),
   );
-  const reload = useCallback(() => void readings.reload(name, stable), [readings, name, stable]);
-  const cache = health?.cache;
-  return useMemo(() => ({ ...withoutCopy(reading, cache), reload }), [reading, cache, reload]);
+  const reload = useReload(useCallback(() => void readings.reload(name, stable), [readings, name, stable]));
+  return useMemo(() => ({ ...withoutCopy(reading, missing), reload }), [reading, missing, reload]);
 }
 
-/** What shows while there is no local copy of the organization that could answer. */
-export function withoutCopy<Shown extends Pick<Reading<unknown>, 'fault' | 'loading'>>(
-  shown: Shown,
-  cache: RuntimeHealth['cache'] | undefined,
-): Shown {
-  if (shown.fault !== 'stale') return shown;
-  // Of an organization that was never fetched there is nothing to read without a connection.
-  if (cache === 'empty') return { ...shown, fault: 'offline' };
-  // The first load of a large organization takes minutes, and what failed is read again after it.
-  return cache === 'unknown' ? { ...shown, fault: null, loading: true } : shown;
+/** For "Try again": without a copy to read from, only the cloud can help. */
+export function useReload(reload: () => void): () => void {
+  const { cloud, missingCopy: missing } = useRuntime();
+  const isWaiting = missing !== null && missing !== 'loading';
+  return useCallback(() => {
+    if (isWaiting) void cloud.refresh();
+    else reload();
+  }, [cloud, isWaiting, reload]);
 }
 
 /** Also true for an outage that the page has met and the runtime has not noticed yet. */

@@ -1,8 +1,9 @@
+import type { LocalObstacle } from '../../main/contracts/product/local-obstacles.ts';
 import type { MissingEntries, ProductIssue, ProductResult } from '../../main/contracts/product/result.ts';
 import type { IpcResult } from '../../main/contracts/ipc/envelope.ts';
 
 /** Why something did not work, in the few kinds that the window tells apart. */
-export type Fault = Exclude<ProductIssue, 'saved'> | 'account_changed';
+export type Fault = Exclude<ProductIssue, 'saved'> | 'account_changed' | 'proxy_refuses' | LocalObstacle;
 
 export type Outcome<Value> =
   | { readonly ok: true; readonly value: Value; readonly missing?: MissingEntries }

@@ -1,8 +1,9 @@
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import { ListenerSet } from '../../main/contracts/values/listeners.ts';
 import type { ProductPayload } from '../../main/contracts/product-api/requests.ts';
-import { useRuntime, withoutCopy } from './context.tsx';
+import { useReload, useRuntime } from './context.tsx';
 import type { ReadingName } from './live.ts';
+import { withoutCopy } from './missing-copy.ts';
 import type { Fault } from './outcome.ts';
 import type { Readings, ValueOf } from './readings.ts';
 
@@ -137,12 +138,13 @@ export function usePages<Name extends ReadingName, Query, Item>(
   source: PageSource<Name, Query, Item>,
   query: Query,
 ) {
-  const { readings, health } = useRuntime();
+  const { readings, missingCopy } = useRuntime();
   const [list] = useState(() => new PagedReading(readings, source, query));
   const asked = JSON.stringify(query);
   useEffect(() => list.ask(JSON.parse(asked) as Query), [list, asked]);
   const state = useSyncExternalStore(list.subscribe, list.get);
-  return { ...withoutCopy(state, health?.cache), readMore: list.readMore, reload: list.reload };
+  const reload = useReload(list.reload);
+  return { ...withoutCopy(state, missingCopy), readMore: list.readMore, reload };
 }
 
 /** Reads on to the end, for a list that is searched or sorted as a whole. */

@@ -71,6 +71,19 @@ test('a list that fell between two states of the local copy is read again, once'
   expect(load).toHaveBeenCalledTimes(4);
 });
 
+test('what shows again does not say why it failed the last time', async () => {
+  const offline = { ok: true, value: { ok: false, issue: 'offline', message: '', retryable: true } };
+  const load = vi
+    .fn<() => Promise<unknown>>(() => new Promise(() => undefined))
+    .mockResolvedValueOnce(offline);
+  const readings = new Readings({ 'projects.list': load } as never as ProductMethods);
+  const leave = readings.watch('projects.list', {}, () => undefined);
+  await expect.poll(() => readings.get('projects.list', {}).fault).toBe('offline');
+  leave();
+  readings.watch('projects.list', {}, () => undefined);
+  expect(readings.get('projects.list', {})).toMatchObject({ fault: null, loading: true });
+});
+
 test.each(['shown', 'left'])(
   'nothing that was %s outlasts the account, nor an answer on its way',
   async (how) => {

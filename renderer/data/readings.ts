@@ -86,7 +86,11 @@ export class Readings {
     const watched = entry;
     const first = watched.listeners.size === 0;
     watched.listeners.add(listener);
-    if (first) void this.#read(watched);
+    if (first) {
+      // Why it failed when it last showed says nothing of now.
+      watched.state = { ...watched.state, fault: null };
+      void this.#read(watched);
+    }
     this.#countMissing();
     return () => {
       watched.listeners.delete(listener);
@@ -142,9 +146,9 @@ export class Readings {
   }
 
   /** What the local copy could not answer before it may answer now. */
-  retryFailed(): void {
+  retryFailed(isMeant = (fault: Reading<unknown>['fault']) => fault !== null): void {
     for (const entry of this.#entries.values()) {
-      if (entry.state.fault !== null && entry.listeners.size > 0) void this.#read(entry);
+      if (isMeant(entry.state.fault) && entry.listeners.size > 0) void this.#read(entry);
     }
   }
 
@@ -160,7 +164,9 @@ export class Readings {
   async #read(entry: Entry): Promise<void> {
     entry.request += 1;
     const { request } = entry;
-    if (!entry.state.loading) this.#show(entry, { ...entry.state, loading: true });
+    // The copy has moved on since, or is there by now, so that the next answer will be another one.
+    const before = entry.state.fault === 'stale' ? { ...entry.state, fault: null } : entry.state;
+    if (!before.loading) this.#show(entry, { ...before, loading: true });
     const method = this.#methods[entry.name] as (payload: unknown) => Parameters<typeof settle>[0];
     let outcome = await settle(method(entry.payload));
     if (request !== entry.request) return;

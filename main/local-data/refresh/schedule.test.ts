@@ -142,6 +142,13 @@ test('after failures it tries again soon, then later, and from the start once it
   expect(localData.log.slice(-2)).toEqual(['refresh 227', 'check 242']);
 });
 
+test('without a first copy it never waits for long', async () => {
+  localData.outcome = { phase: 'empty', refreshRetry: { kind: 'transient' } };
+  await lifecycle.request('resume');
+  await localData.tick(5);
+  expect(localData.log).toEqual([0, 2, 7, 17, 27, 37].map((seconds) => `refresh ${seconds}`));
+});
+
 test('a server that asked for a pause gets it', async () => {
   const notBefore = localData.now + 600_000;
   localData.publish({ phase: 'stale', refreshRetry: { kind: 'deferred', notBefore } });

@@ -39,6 +39,8 @@ interface Interval {
 }
 
 const RETRY_DELAYS = [2_000, 5_000, 10_000, 30_000, 60_000];
+/** Without a first copy every list is empty, and the member watches for the network to come back. */
+const MAX_FIRST_LOAD_DELAY = 10_000;
 const HEAD_CHECK_INTERVAL_MILLISECONDS = 15_000;
 const HEAD_FULL_CHECK_MILLISECONDS = 60_000;
 const MAX_TIMER_MS = 2_147_483_647;
@@ -182,9 +184,13 @@ export class DesktopLocalDataRefreshLifecycle {
 
   #nextStep(): { readonly delay: number; readonly action: 'check' | RefreshReason } {
     const fraction = Math.min(Math.max(this.#random(), 0), 1);
+    const longest = this.#localData.snapshot.phase === 'empty' ? MAX_FIRST_LOAD_DELAY : Infinity;
     const retryDelay = RETRY_DELAYS[this.#failures - 1];
     if (retryDelay !== undefined) {
-      return { delay: Math.min(60_000, Math.floor(retryDelay * (0.8 + 0.4 * fraction))), action: 'periodic' };
+      return {
+        delay: Math.min(60_000, Math.floor(Math.min(retryDelay, longest) * (0.8 + 0.4 * fraction))),
+        action: 'periodic',
+      };
     }
     if (!this.#canCheckHead()) return { delay: spread(this.#interval, fraction), action: 'periodic' };
     const sinceFullCheck = this.#lastFullCheck === null ? 0 : this.#since(this.#lastFullCheck);

@@ -7,9 +7,9 @@ import { useKeptState } from '../../data/kept.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { focusSoon } from '../../parts/focus.ts';
 import { ViewFrame } from '../../parts/frame.tsx';
-import { Failure, SkeletonRows } from '../../parts/states.tsx';
 import { WhoseSwitcher } from '../boards/whose.tsx';
 import { ProjectPlace } from '../projects/place.tsx';
+import { UnreadProject } from '../projects/unread.tsx';
 import { CloudButton } from '../tasks/cloud-button.tsx';
 import css from './automations.module.css';
 import { AutomationForm } from './form.tsx';
@@ -18,7 +18,7 @@ import { AutomationList } from './list.tsx';
 /** What starts by itself in the current project. */
 export default function Automations() {
   const { t } = useTexts();
-  const { project, loading, reload } = useCurrentProject();
+  const { project } = useCurrentProject();
   const { automationId } = useNavigation().route;
   const [mine, setMine] = useKeptState('automations-mine', () => false);
   const [creating, setCreating] = useState(false);
@@ -44,10 +44,8 @@ export default function Automations() {
     >
       {project ? (
         <AutomationList key={project.id} project={project} mine={mine && project.kind === 'shared'} />
-      ) : loading ? (
-        <SkeletonRows count={4} />
       ) : (
-        <Failure title={t('projects.listFailed')} onRetry={reload} />
+        <UnreadProject rows={4} />
       )}
       {creating && project && <AutomationForm projectId={project.id} onClose={() => setCreating(false)} />}
     </ViewFrame>

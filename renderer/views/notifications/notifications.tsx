@@ -118,7 +118,7 @@ export function Notifications({ onChoose }: { readonly onChoose: () => void }) {
         ) : value ? (
           <p className={css.empty}>{t('notifications.empty')}</p>
         ) : fault ? (
-          <Failure title={t('notifications.failed')} onRetry={reload} />
+          <Failure title={t('notifications.failed')} text={commonFaultText(t, fault)} onRetry={reload} />
         ) : (
           <SkeletonRows count={4} />
         )}

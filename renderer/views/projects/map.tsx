@@ -22,6 +22,7 @@ import { projectFaultText } from './commands.ts';
 import { EditMap } from './edit-map.tsx';
 import css from './map.module.css';
 import { ProjectPlace } from './place.tsx';
+import { UnreadProject } from './unread.tsx';
 import { StageItems } from './stage-items.tsx';
 import { StageRow } from './stage-row.tsx';
 
@@ -33,12 +34,12 @@ interface OpenStage {
 /** The workflows of the current project, stage by stage, with what feeds them. */
 export default function ProjectMap() {
   const { t } = useTexts();
-  const { project, loading, reload } = useCurrentProject();
+  const { project } = useCurrentProject();
   return project ? (
     <MapOf key={project.id} projectId={project.id} />
   ) : (
     <ViewFrame title={t('navigation.map')} strip={<OfflineNotice />}>
-      {loading ? <SkeletonRows count={4} /> : <Failure title={t('projects.listFailed')} onRetry={reload} />}
+      <UnreadProject rows={4} />
     </ViewFrame>
   );
 }

@@ -14,7 +14,6 @@ import { Switch } from '../../parts/choices.tsx';
 import { Confirmation, Refusal } from '../../parts/dialog.tsx';
 import { TextArea, TextField } from '../../parts/field.tsx';
 import { ViewFrame } from '../../parts/frame.tsx';
-import { Failure, SkeletonRows } from '../../parts/states.tsx';
 import { useToast } from '../../parts/toasts.tsx';
 import { HandOver } from '../people/handover.tsx';
 import { CloudButton } from '../tasks/cloud-button.tsx';
@@ -23,13 +22,14 @@ import { useProjectCommand } from './commands.ts';
 import { FolderSetting, MoveSetting } from './folder-settings.tsx';
 import { IconChoice } from './icon-choice.tsx';
 import { ProjectPlace } from './place.tsx';
+import { UnreadProject } from './unread.tsx';
 import css from './settings.module.css';
 
 /** What the current project is called and is for, and the ways out of it. */
 export default function ProjectSettings() {
   const { t } = useTexts();
   const { go } = useNavigation();
-  const { project, loading, reload } = useCurrentProject();
+  const { project } = useCurrentProject();
   const isShown = useIsShown();
   // The settings that would stand here next belong to another project.
   const leave = () => {
@@ -54,10 +54,8 @@ export default function ProjectSettings() {
           <FolderSetting project={project} />
           <MoveSetting project={project} />
         </div>
-      ) : loading ? (
-        <SkeletonRows count={4} />
       ) : (
-        <Failure title={t('projects.listFailed')} onRetry={reload} />
+        <UnreadProject rows={4} />
       )}
     </ViewFrame>
   );

@@ -25,19 +25,19 @@ export function ProjectTasks({ projectId, list, ...handlers }: ProjectTasksProps
   const today = localDay(useNow());
   const [doneFolded, setDoneFolded] = useState(true);
   const queries = sectionQueries('open', EVERYTHING, today, doneFolded);
-  const { sections, states } = useTaskSections(
+  const { sections, states, reload } = useTaskSections(
     queries.map(({ id, query }) => ({ id, query: { ...query, projectId } })),
   );
   const groups = taskGroups('open', states, {
     label: (group) => t(`tasks.groups.${group}`),
-    onMore: (id, failed) => (failed ? sections.reload() : sections.readMore(id)),
+    onMore: (id, failed) => (failed ? reload() : sections.readMore(id)),
     doneFolded,
     onFoldDone: () => setDoneFolded(!doneFolded),
   });
   const isEmpty = doneFolded && states.every(({ tasks, more }) => tasks.length === 0 && !more);
   const fault = states.find((state) => state.fault && state.fault !== 'saved')?.fault;
   if (isEmpty && fault && fault !== 'saved') {
-    return <Failure title={t('tasks.listFailed')} text={faultText(t, fault)} onRetry={sections.reload} />;
+    return <Failure title={t('tasks.listFailed')} text={faultText(t, fault)} onRetry={reload} />;
   }
   if (isEmpty && states.some(({ loading }) => loading)) return <SkeletonRows count={8} />;
   if (isEmpty) return <Empty small icon={ListChecks} title={t('tasks.empty.open')} />;

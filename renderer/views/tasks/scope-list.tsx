@@ -27,10 +27,10 @@ export function ScopeList({ scope, narrowing, list, panel, onClear, onNew }: Sco
   const today = localDay(useNow());
   const [doneFolded, setDoneFolded] = useState(true);
   const asked = useDelayed(narrowing, 120);
-  const { sections, states } = useTaskSections(sectionQueries(scope, asked, today, doneFolded));
+  const { sections, states, reload } = useTaskSections(sectionQueries(scope, asked, today, doneFolded));
   const groups = taskGroups(scope, states, {
     label: (group) => t(`tasks.groups.${group}`),
-    onMore: (id, failed) => (failed ? sections.reload() : sections.readMore(id)),
+    onMore: (id, failed) => (failed ? reload() : sections.readMore(id)),
     doneFolded,
     onFoldDone: () => setDoneFolded(!doneFolded),
     // Completed tasks cannot be filtered by template.
@@ -40,7 +40,7 @@ export function ScopeList({ scope, narrowing, list, panel, onClear, onNew }: Sco
   const isEmpty = open.every(({ tasks, more }) => tasks.length === 0 && !more) && doneFolded;
   const fault = open.find((state) => state.fault && state.fault !== 'saved')?.fault;
   if (isEmpty && fault && fault !== 'saved') {
-    return <Failure title={t('tasks.listFailed')} text={faultText(t, fault)} onRetry={sections.reload} />;
+    return <Failure title={t('tasks.listFailed')} text={faultText(t, fault)} onRetry={reload} />;
   }
   if (isEmpty && open.some(({ loading }) => loading)) return <SkeletonRows count={12} />;
   if (isEmpty && isNarrowed(narrowing)) {

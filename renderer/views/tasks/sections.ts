@@ -1,7 +1,8 @@
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import { ListenerSet } from '../../../main/contracts/values/listeners.ts';
 import type { TaskListQuery } from '../../../main/contracts/product-api/tasks/queries.ts';
-import { useRuntime, withoutCopy } from '../../data/context.tsx';
+import { useReload, useRuntime } from '../../data/context.tsx';
+import { withoutCopy } from '../../data/missing-copy.ts';
 import { PagedReading, type PagedState, type PageSource } from '../../data/pages.ts';
 import type { Readings } from '../../data/readings.ts';
 import type { Task } from './task.ts';
@@ -107,10 +108,11 @@ export class TaskSections {
 
 /** Follows the queries; what shows stays until the answer to new ones is there. */
 export function useTaskSections(queries: readonly SectionQuery[]) {
-  const { readings, health } = useRuntime();
+  const { readings, missingCopy } = useRuntime();
   const [sections] = useState(() => new TaskSections(readings, queries));
   const asked = JSON.stringify(queries);
   useEffect(() => sections.ask(JSON.parse(asked) as readonly SectionQuery[]), [sections, asked]);
   const states = useSyncExternalStore(sections.subscribe, sections.get);
-  return { sections, states: states.map((state) => withoutCopy(state, health?.cache)) };
+  const reload = useReload(sections.reload);
+  return { sections, states: states.map((state) => withoutCopy(state, missingCopy)), reload };
 }

@@ -9,6 +9,7 @@ import {
   text,
   whole,
 } from '../primitives/index.ts';
+import { LOCAL_OBSTACLES } from '../auth/state.ts';
 import { isCollectionMap, parseCacheChangeSummary } from './cache-changes.ts';
 
 const revision = whole(0);
@@ -35,6 +36,8 @@ export const parseRuntimeHealth = record({
   cache: oneOf(['empty', 'fresh', 'stale', 'unknown']),
   /** The copy is old because it is large, not because the connection is lost: newer data comes in just now. */
   cacheArriving: optional(parseBoolean),
+  /** Why the last refresh could not be stored, where the member can do something about it. */
+  cacheObstacle: optional(oneOf(LOCAL_OBSTACLES)),
   cacheGenerationId: nullableId,
   cacheUpdatedAt: nullableTimestamp,
   policy: oneOf(['active', 'stale', 'unavailable', 'unknown']),
