@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
 import { CloudSupabaseError } from '../../cloud/errors.ts';
 import { ACME, BOLT, MEMBER, sessionFixture } from '../../cloud/testing/session-fixture.ts';
@@ -160,6 +160,20 @@ test('a command that no receipt covers counts as shown once a refresh has ended 
   localData.refreshesTo = 'stale';
   expect(await committed()).toBe(false);
   expect(await context.sync.committed('automation', { ...scope, organizationId: BOLT })).toBe(false);
+});
+
+test.each([
+  ['the first load', null, 0],
+  ['a long refresh', 'generation-1', 10_000],
+])('a command is answered although %s goes on', async (_, cacheGenerationId, patience) => {
+  const { context, localData } = await fixture();
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  localData.refresh = () => new Promise(() => undefined);
+  localData.snapshot = { ...localData.snapshot, phase: 'refreshing', cacheGenerationId };
+  const committed = context.sync.committed('product', scope);
+  await vi.advanceTimersByTimeAsync(patience);
+  expect(await committed).toBe(false);
 });
 
 test('names are read in batches, kept for five minutes and across a restart, and outlive a lost cloud', async () => {

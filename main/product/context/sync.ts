@@ -25,6 +25,8 @@ interface ReceiptRead {
 /** The local data's own deadlines end its reads; a commit is never given up. */
 const NEVER = new AbortController().signal;
 const REFUSAL_PATIENCE_MS = 5_000;
+/** A refresh of a large organization takes minutes, and somebody waits for the answer to their command. */
+const CATCH_UP_PATIENCE_MS = 10_000;
 
 /**
  * Brings the local copy up to date after a command has committed: first with the command's own records, so that the
@@ -46,12 +48,15 @@ export class ProductSync {
     this.#now = options.now ?? (() => performance.now());
   }
 
-  /** Waits for the local copy to show the command, and returns whether it does. */
+  /** Waits a while for the local copy to show the command, and returns whether it does. */
   async committed(source: CommitSource, scope?: LocalDataScope, targets?: CommitTargets): Promise<boolean> {
     if (!this.#accepts(scope)) return false;
-    if (!(await this.#readReceipt(source, targets))) return this.#catchUp(source);
-    void this.#catchUp(source);
-    return true;
+    const covered = await this.#readReceipt(source, targets);
+    const caughtUp = this.#catchUp(source);
+    if (covered) return true;
+    // Nothing shows before the first load has ended.
+    if (this.#localData.snapshot.cacheGenerationId === null) return false;
+    return (await settlesWithin(caughtUp, CATCH_UP_PATIENCE_MS)) && caughtUp;
   }
 
   /** Waits until the command's own records were applied, and returns whether they covered it. */

@@ -284,6 +284,7 @@ function cloudQuery(query: TaskListQuery, read: TaskRead, active: ActiveMember):
     organizationId,
     page: { limit, after: after && encodeCursorText({ id: after.id, value: after.value ?? NO_DUE_DATE }) },
     ownerId: records.ownerId ?? (query.mine ? userId : undefined),
+    involvedId: query.mine ? undefined : records.involvedId,
     projectId: records.projectId,
     sourceTemplateFamilyIds: records.sourceTemplateFamilyIds,
     priority: query.filters.priority ?? undefined,

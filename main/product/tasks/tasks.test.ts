@@ -201,6 +201,14 @@ test('tasks that changed in one moment are all listed while the copy still loads
   expect(seen).toEqual(tasks.map(({ id }) => id));
 });
 
+test('while the copy still loads, the cloud picks out what waits for the member', async () => {
+  const listTasks = vi.fn(async () => ({ items: [], nextCursor: null }));
+  const { application, localData } = await signedInApplication({}, { collaboration: { listTasks } });
+  localData.snapshot = { ...localData.snapshot, phase: 'refreshing', cacheGenerationId: null };
+  value(await application.listTasks(query('alerts', { alertKind: 'needs_me' })));
+  expect(listTasks).toHaveBeenCalledWith(expect.objectContaining({ involvedId: MEMBER }));
+});
+
 test('a full set of pins lets go of a task that is over, and refuses once all are open', async () => {
   const tasks = Array.from({ length: 202 }, (_, index) =>
     taskRow(index, index === 7 ? { status: 'completed' } : {}),

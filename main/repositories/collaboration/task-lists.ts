@@ -33,6 +33,8 @@ export interface TaskListQuery {
   readonly workflowId?: string | null | undefined;
   readonly ownerId?: string | null | undefined;
   readonly reviewerId?: string | null | undefined;
+  /** Owner or reviewer. */
+  readonly involvedId?: string | undefined;
   readonly priority?: TaskPriority | undefined;
   readonly projectId?: string | undefined;
   /** The lineage roots of the templates that the tasks came from. */
@@ -58,7 +60,7 @@ export async function listTasks(
     columns: TASK_COLUMNS,
     limit,
     filters: taskFilters(query),
-    anyOf: archivedOr(query),
+    anyOf: archivedOr(query) ?? involving(query),
     order: [
       { column, ascending, nulls },
       { column: 'id', ascending },
@@ -131,6 +133,12 @@ function archivedOr({
     throw invalidArgument('Archived-or-status tasks cannot also filter by archive state or status.');
   }
   return [{ column: 'archived_at', operator: 'not.is', value: null }, statusFilter(archivedOrStatuses)];
+}
+
+function involving({ involvedId }: TaskListQuery): readonly SelectFilter[] | undefined {
+  return involvedId === undefined
+    ? undefined
+    : [equals('owner_id', involvedId), equals('reviewer_id', involvedId)];
 }
 
 function statusFilter(statuses: readonly DatabaseTaskStatus[]): SelectFilter {

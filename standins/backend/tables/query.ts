@@ -12,6 +12,7 @@ const COMPARISONS: Readonly<Record<string, string>> = {
   gt: '>',
   gte: '>=',
 };
+const NEVER_EMPTY = new Set(['id', 'updated_at']);
 /** All identifiers but those of a board's stages and steps. */
 const UUID_COLUMN = /^(?!.*(state|node)_id$)(.+_)?id$/;
 const FLAGS = new Map([
@@ -77,6 +78,8 @@ class ConditionReader {
     if (!['asc', 'desc'].includes(direction) || ![undefined, 'nullslast', 'nullsfirst'].includes(nulls)) {
       throw refuse.badQuery(`"order" cannot read ${term}`);
     }
+    // An index gives the order only where nothing is said of empty values.
+    if (NEVER_EMPTY.has(column)) return `${columnOf(column)} ${direction}`;
     // Empty values count as the largest unless the query says where they go.
     const last = nulls === undefined ? direction === 'asc' : nulls === 'nullslast';
     return `${columnOf(column)} ${direction} NULLS ${last ? 'LAST' : 'FIRST'}`;
