@@ -26,3 +26,30 @@ export function workflowNodeLabel(
   const state = stateName(node.stateId);
   return state && states.length > 1 ? t('workflowFlow.nodeInState', { node: label, state }) : label;
 }
+
+/** The task nodes that an item can have come from, also out of other stages. */
+export function taskNodesBefore(
+  { nodes, edges }: Pick<WorkflowBoardDefinition, 'nodes' | 'edges'>,
+  nodeId: string,
+): ReadonlySet<string> {
+  const tasks = new Set<string>();
+  const passed = new Set<string>();
+  const open = [nodeId];
+  for (let id = open.pop(); id !== undefined; id = open.pop()) {
+    if (passed.has(id)) continue;
+    passed.add(id);
+    const node = nodes.find((other) => other.id === id);
+    const moves =
+      node?.kind === 'state_start'
+        ? nodes.filter((other) => other.kind === 'change_state' && other.targetStateId === node.stateId)
+        : [];
+    for (const before of [
+      ...edges.filter(({ to }) => to === id).map(({ from }) => from),
+      ...moves.map((move) => move.id),
+    ]) {
+      if (nodes.some((other) => other.id === before && other.kind === 'task')) tasks.add(before);
+      else open.push(before);
+    }
+  }
+  return tasks;
+}

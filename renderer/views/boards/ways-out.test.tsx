@@ -21,6 +21,7 @@ const CONTEXT = {
   stateId: 's',
   nodeStates: { sign: 'ready', send: 'pending', end: 'pending' },
   taskIds: { sign: 't1' },
+  selectedTasks: {},
 };
 
 function Decision() {

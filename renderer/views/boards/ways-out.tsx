@@ -41,7 +41,12 @@ export function useWaysOut({ id, workflowId }: { readonly id: string; readonly w
     // The way after a failure is taken by itself.
     return workflowOutputPorts(item.definition, nodeId, names)
       .filter(({ outcome }) => outcome === 'completed')
-      .map((way) => ({ ...way, states: item.definition.states, targets: wayTargets(item, nodeId, way.id) }));
+      .map((way) => ({
+        ...way,
+        chosen: item.selectedTasks[nodeId] === way.id,
+        states: item.definition.states,
+        targets: wayTargets(item, nodeId, way.id),
+      }));
   }, [isStep, id, value, fault, t]);
 }
 

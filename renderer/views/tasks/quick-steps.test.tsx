@@ -31,7 +31,7 @@ test.each([
     const seen: string[] = [];
     const outputs = [{ id: 'o1', name: 'Approve', outcome: 'completed' }];
     const definition = { nodes: [{ id: 'n1', kind: 'task', decision, outputs }], edges: [], states: [] };
-    const context = decision && { definition, taskIds: { n1: TASK.id } };
+    const context = decision && { definition, taskIds: { n1: TASK.id }, selectedTasks: {} };
     await showPage(
       <Row
         task={{ ...TASK, workflowId, workflowBoard: decision !== null }}

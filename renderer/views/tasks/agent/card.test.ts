@@ -76,6 +76,12 @@ test.each([
 
 test('a decision that is taken says how', () => {
   const member = { userId: 'me', agentsReady: true, now: new Date(), texts: createTexts('en', en) };
-  const task = { ...TASK, execution: 'user', status: 'completed', review: null } as unknown as Task;
+  const task = {
+    ...TASK,
+    execution: 'user',
+    status: 'completed',
+    review: null,
+    allowedActions: [],
+  } as unknown as Task;
   expect(taskCard(task, { ...member, outcome: 'Yes' })?.title).toBe('Done: Yes');
 });

@@ -10,6 +10,8 @@ import type { Task } from '../task.ts';
 /** More than four lines hold. */
 const MAX_QUOTED = 1000;
 
+export const quoted = (text: string) => cutText(text, MAX_QUOTED);
+
 export const AgentReply = loadable(() => import('./reply.tsx'));
 
 /** An agent's reply is published under the account of the task's owner. */
@@ -31,7 +33,7 @@ export function LastWords({ task, kind, children }: LastWordsProps) {
   if (!words) return children;
   return (
     <div className={css.lastWords}>
-      <AgentReply taskId={task.id} text={cutText(words, MAX_QUOTED)} />
+      <AgentReply taskId={task.id} text={quoted(words)} />
     </div>
   );
 }
