@@ -16,7 +16,7 @@ import { AnswerTurn } from './answer.tsx';
 import css from './conversation.module.css';
 import { CompactionState, OutgoingPrompt, PromptTurn, SummaryTurn } from './prompt.tsx';
 import { useChatTargets } from './targets.ts';
-import { answerKey, toTurns, withoutVainSummary, type Turn } from './turns.ts';
+import { answerKey, currentAnswer, toTurns, withoutVainSummary, type Turn } from './turns.ts';
 import { useStickToEnd } from './use-stick-to-end.ts';
 
 /** The room above the first message, in which older ones are offered. */
@@ -54,8 +54,10 @@ export function Messages({ session, conversation, onRestored }: MessagesProps) {
     const all = toTurns(whole, session.revertedMessageId);
     const stored = isWhole ? withoutVainSummary(all) : all;
     if (stored.at(-1)?.kind !== 'prompt' || session.revertedMessageId || (unsent && !busy)) return stored;
+    if (busy && currentAnswer(stored) < stored.length - 1) return stored;
     return [...stored, { kind: 'answer', key: answerKey(stored, ''), messages: [] } as const];
   }, [messages, session.revertedMessageId, unsent, busy, isWhole]);
+  const current = busy ? currentAnswer(turns) : turns.length - 1;
   const prepended = useWasPrepended(turns);
   const sentId = outgoing?.messageId;
   useEffect(() => {
@@ -122,7 +124,7 @@ export function Messages({ session, conversation, onRestored }: MessagesProps) {
                     session={session}
                     messages={turn.messages}
                     first={isWhole && index === 1}
-                    last={index === turns.length - 1 && !unsent && !session.revertedMessageId}
+                    last={index === current && !unsent && !session.revertedMessageId}
                   />
                 )
               }

@@ -2,11 +2,12 @@ import { expect, test } from 'vitest';
 import { questionAnswersText } from '../../../../main/contracts/chat/question-answers.ts';
 import type { HarnessMessage, HarnessMessagePart } from '../../../../main/contracts/harness/messages.ts';
 import { message, textPart } from '../testing/runtime.ts';
-import { filesOf, partsOf, toTurns, withoutVainSummary } from './turns.ts';
+import { currentAnswer, filesOf, partsOf, toTurns, withoutVainSummary } from './turns.ts';
 
 const asked = message('asked', { role: 'user', parts: [textPart('p', 'Compare')] });
 const step = message('step', { finishReason: 'tool-calls' });
 const answer = message('answer', { finishReason: 'stop' });
+const again = message('again', { role: 'user', parts: [textPart('q', 'Shorter')] });
 const parts = [{ kind: 'compaction', id: 'c', automatic: true }];
 const compaction = message('compaction', { role: 'user', modelId: 'm', parts });
 const planCompaction = message('compacted', { role: 'user', modelId: null, parts });
@@ -82,4 +83,12 @@ test('a step that a stop cut off has not failed', () => {
   });
   const shown = partsOf([stopped({}), stopped({}, { shellExitOutcome: 'failed' })]);
   expect(shown.map((part) => 'state' in part && part.state)).toEqual(['failed', 'cancelled', 'failed']);
+});
+
+test.each([
+  ['an answer', [asked, { ...answer, state: 'streaming' }], 1],
+  ['an answer that a message was sent into', [asked, { ...answer, state: 'streaming' }, again], 1],
+  ['the answer to the latest message', [asked, answer, again], 2],
+] as const)('the agent works on %s', (_case, messages, place) => {
+  expect(currentAnswer(toTurns(messages as readonly HarnessMessage[], null))).toBe(place);
 });

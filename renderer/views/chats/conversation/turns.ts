@@ -104,6 +104,14 @@ function isUnfinished(turn: Turn | undefined): boolean {
   );
 }
 
+/** Where the answer stands that the agent works on. Prompts sent into it stand behind it until its step has ended. */
+export function currentAnswer(turns: readonly Turn[]): number {
+  const index = turns.findLastIndex(({ kind }) => kind !== 'prompt');
+  const turn = turns[index];
+  const isUnderWay = turn?.kind === 'answer' && turn.messages.at(-1)?.state === 'streaming';
+  return isUnderWay ? index : turns.length - 1;
+}
+
 /** An answer is keyed by what it follows, so that it stays the same element from before its first message on. */
 export function answerKey(before: readonly Turn[], fallback: string): string {
   return `answer:${before.at(-1)?.key ?? fallback}`;

@@ -187,6 +187,36 @@ describe('follow-ups', () => {
     expect(runtime.sends.at(-1)).toMatchObject({ text: 'Second', delivery: 'queue' });
   });
 
+  test('one sent out of turn is not held up by a question of the agent', async () => {
+    const { runtime, outbox } = await busyChat();
+    const rejected: string[] = [];
+    runtime.answers['questions.reject'] = ({ questionId }) => {
+      rejected.push(questionId);
+      return null;
+    };
+    const options = [{ label: 'Hall 4', description: '' }];
+    const asked = {
+      header: 'Hall',
+      question: 'Which hall?',
+      options,
+      multiple: false,
+      allowCustomAnswer: true,
+    };
+    const question = {
+      schemaVersion: 1,
+      questionId: 'que_1',
+      sessionId: CHAT.id,
+      messageId: null,
+      toolCallId: null,
+      questions: [asked],
+      createdAt: CHAT.createdAt,
+    };
+    runtime.publish({ kind: 'question.requested', question });
+    await outbox.sendFollowUp(outbox.record.get().followUps[0]!.id);
+    await settled();
+    expect(rejected).toEqual(['que_1']);
+  });
+
   test('a run that ended with its engine takes none, although the index still lists it as running', async () => {
     const runtime = new TestRuntime();
     runtime.session = { ...CHAT, state: 'running' };

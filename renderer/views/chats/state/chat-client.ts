@@ -148,6 +148,7 @@ export class ChatClient {
       sessionId,
       isOnline: () => this.#online && this.#running && !this.#cloud.unreachable.get(),
       onAdmitted: (prompt) => this.conversation(sessionId).admit(prompt),
+      onSteered: () => void this.waits.dismissQuestions(sessionId),
       explainRefusal: async () => {
         void this.conversation(sessionId).readUsage(true);
         await this.#cloud.refresh();

@@ -40,6 +40,8 @@ interface OutboxOptions {
   readonly sessionId: HarnessSessionId;
   readonly isOnline: () => boolean;
   readonly onAdmitted: (prompt: HarnessMessage) => void;
+  /** The agent has a message that it is to see at once. */
+  readonly onSteered: () => void;
   /** A refusal names no reason. It may be the weekly limit, or an outage that nobody has noticed yet. */
   readonly explainRefusal: () => Promise<'refused' | 'offline'>;
 }
@@ -148,6 +150,7 @@ export class Outbox {
     this.#changeFollowUp(id, (one) => [{ ...one, messageId, deliveryState: 'pending' }]);
     const delivery = await this.#deliver(followUp.prompt, messageId, { delivery: steer ? 'steer' : 'queue' });
     if (delivery !== 'admitted') this.#steering = false;
+    else if (steer) this.#options.onSteered();
     this.#settleFollowUp(id, delivery);
     await this.drain();
   }

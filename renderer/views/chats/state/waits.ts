@@ -85,6 +85,12 @@ export class Waits {
     return this.#respond(question, this.#relay.call('questions.reject', request));
   }
 
+  /** An agent that waits for an answer reads nothing else. */
+  async dismissQuestions(sessionId: HarnessSessionId): Promise<void> {
+    const asked = this.state.get().filter((wait) => !isApproval(wait) && wait.sessionId === sessionId);
+    await Promise.all(asked.map((question) => this.dismiss(question as HarnessQuestionRequest)));
+  }
+
   async #respond(wait: Wait, response: Promise<Result<null>>): Promise<Result<null>> {
     const result = await response;
     if (result.ok) this.settle(wait.sessionId, waitId(wait));
