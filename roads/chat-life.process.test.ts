@@ -220,7 +220,7 @@ test('the member goes back to a message, changes their mind, and forks from it',
   expect(await focused()).toBe('Message');
 
   await lastButton('Duplicate from here');
-  await page.find('button', 'Huila lot (copy)');
+  await page.find('button', 'Copy: Huila lot');
   await expect.poll(() => chat.draft(), PATIENT).toBe('When?');
   await page.find('StaticText', 'Booked.');
   expect(await chat.ask(' Later')).toContain('On Friday.');
@@ -297,7 +297,7 @@ test('an archived chat can be found and restored, and a deleted one is gone', as
   await page.find('heading', 'Ask, or hand over a piece of work');
   await chat.reload();
   await page.click('button', /^Chats/);
-  await page.find('button', 'Huila lot (copy)');
+  await page.find('button', 'Copy: Huila lot');
   expect(await page.findAll('button', 'Huila lot')).toEqual([]);
 
   await page.click('button', 'Archived chats');

@@ -23,11 +23,13 @@ export const chats: Translation<typeof source> = {
   tooManyPinned: 'Sie können bis zu {count} Chats anheften. Lösen Sie zuerst einen.',
   fork: 'Duplizieren',
   forkHere: 'Ab hier duplizieren',
-  forkTitle: '{title} (Kopie)',
+  forkTitle: 'Kopie: {title}',
   revert: 'Hierher zurückgehen',
   revertQuestion: {
     title: 'Zu dieser Nachricht zurückgehen?',
-    text: 'Diese und alle späteren Nachrichten werden beiseitegelegt. Liegt der Ordner des Chats in einem Git-Repository, wird auch rückgängig gemacht, was der Agent seither an den Dateien getan hat. Dateien bleiben, wie sie sind, wo sie auch jemand anders geändert haben kann und wo kein Befehl des Agenten sie nennt. Was dabei entfernt oder ersetzt wird, kommt in den Papierkorb; ohne Papierkorb bleiben diese Dateien. Bis zu Ihrer nächsten Nachricht können Sie alles zurückholen.',
+    text: 'Diese und alle späteren Nachrichten werden beiseitegelegt. Bis zu Ihrer nächsten Nachricht können Sie sie zurückholen.',
+    folderText:
+      'Diese und alle späteren Nachrichten werden beiseitegelegt. Dateien bleiben, wie sie sind, außer wenn der Ordner des Chats in einem Git-Repository liegt: Dort wird rückgängig gemacht, was seither nur der Agent geändert hat, und was dabei entfernt oder ersetzt wird, kommt in den Papierkorb. Bis zu Ihrer nächsten Nachricht können Sie alles zurückholen.',
     action: 'Zurückgehen',
   },
   reverted: 'Spätere Nachrichten sind beiseitegelegt. Ihre nächste Nachricht ersetzt sie.',

@@ -20,11 +20,13 @@ export const chats = {
   tooManyPinned: 'You can pin up to {count} chats. Unpin one first.',
   fork: 'Duplicate',
   forkHere: 'Duplicate from here',
-  forkTitle: '{title} (copy)',
+  forkTitle: 'Copy: {title}',
   revert: 'Go back to here',
   revertQuestion: {
     title: 'Go back to this message?',
-    text: 'This message and all later ones are set aside. If the chat’s folder is in a Git repository, what the agent has done to its files since then is undone too. Files stay as they are where somebody else may have changed them, and where the agent’s commands don’t name them. Whatever this removes or replaces goes to the Trash; without a Trash, those files stay. You can bring it all back until you send your next message.',
+    text: 'This message and all later ones are set aside. You can bring them back until you send your next message.',
+    folderText:
+      'This message and all later ones are set aside. Files stay as they are, unless the chat’s folder is in a Git repository: there, what only the agent has changed since then is undone, and what this removes or replaces goes to the Trash. You can bring it all back until you send your next message.',
     action: 'Go back',
   },
   reverted: 'Later messages are set aside. Your next message replaces them.',

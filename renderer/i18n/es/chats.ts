@@ -23,11 +23,13 @@ export const chats: Translation<typeof source> = {
   tooManyPinned: 'Puedes fijar hasta {count} chats. Deja de fijar uno primero.',
   fork: 'Duplicar',
   forkHere: 'Duplicar desde aquí',
-  forkTitle: '{title} (copia)',
+  forkTitle: 'Copia: {title}',
   revert: 'Volver hasta aquí',
   revertQuestion: {
     title: '¿Volver a este mensaje?',
-    text: 'Este mensaje y todos los posteriores quedan apartados. Si la carpeta del chat está en un repositorio Git, también se deshace lo que el agente ha hecho desde entonces en sus archivos. Los archivos se quedan como están cuando otra persona puede haberlos cambiado también y cuando los comandos del agente no los nombran. Lo que se elimina o reemplaza va a la papelera; si no la hay, esos archivos se quedan. Puedes recuperarlo todo hasta que envíes tu próximo mensaje.',
+    text: 'Este mensaje y todos los posteriores quedan apartados. Puedes recuperarlos hasta que envíes tu próximo mensaje.',
+    folderText:
+      'Este mensaje y todos los posteriores quedan apartados. Los archivos se quedan como están, salvo que la carpeta del chat esté en un repositorio Git: ahí se deshace lo que solo el agente ha cambiado desde entonces, y lo que se elimina o reemplaza va a la papelera. Puedes recuperarlo todo hasta que envíes tu próximo mensaje.',
     action: 'Volver',
   },
   reverted: 'Los mensajes posteriores quedan apartados. Tu próximo mensaje los sustituye.',

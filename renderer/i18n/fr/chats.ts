@@ -23,11 +23,13 @@ export const chats: Translation<typeof source> = {
   tooManyPinned: 'Vous pouvez épingler jusqu’à {count} discussions. Désépinglez-en une d’abord.',
   fork: 'Dupliquer',
   forkHere: 'Dupliquer à partir d’ici',
-  forkTitle: '{title} (copie)',
+  forkTitle: 'Copie : {title}',
   revert: 'Revenir ici',
   revertQuestion: {
     title: 'Revenir à ce message ?',
-    text: 'Ce message et tous les suivants sont mis de côté. Si le dossier de la discussion se trouve dans un dépôt Git, ce que l’agent a fait depuis dans ses fichiers est aussi annulé. Les fichiers restent tels quels si quelqu’un d’autre a pu les modifier, ou si les commandes de l’agent ne les nomment pas. Ce qui est supprimé ou remplacé va à la corbeille ; sans corbeille, ces fichiers restent. Vous pouvez tout rétablir jusqu’à votre prochain message.',
+    text: 'Ce message et tous les suivants sont mis de côté. Vous pouvez les rétablir jusqu’à votre prochain message.',
+    folderText:
+      'Ce message et tous les suivants sont mis de côté. Les fichiers restent tels quels, sauf si le dossier de la discussion se trouve dans un dépôt Git : ce que l’agent est seul à avoir modifié depuis y est annulé, et ce qui est supprimé ou remplacé va à la corbeille. Vous pouvez tout rétablir jusqu’à votre prochain message.',
     action: 'Revenir',
   },
   reverted: 'Les messages suivants sont mis de côté. Votre prochain message les remplace.',

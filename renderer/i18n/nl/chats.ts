@@ -23,11 +23,13 @@ export const chats: Translation<typeof source> = {
   tooManyPinned: 'Je kunt maximaal {count} chats vastzetten. Maak er eerst een los.',
   fork: 'Dupliceren',
   forkHere: 'Vanaf hier dupliceren',
-  forkTitle: '{title} (kopie)',
+  forkTitle: 'Kopie: {title}',
   revert: 'Terug naar hier',
   revertQuestion: {
     title: 'Teruggaan naar dit bericht?',
-    text: 'Dit bericht en alle latere worden opzijgezet. Staat de map van de chat in een Git-repository, dan wordt ook ongedaan gemaakt wat de agent sindsdien met de bestanden heeft gedaan. Bestanden blijven zoals ze zijn als ook iemand anders ze kan hebben gewijzigd, en als de opdrachten van de agent ze niet noemen. Wat daarbij verdwijnt of vervangen wordt, gaat naar de prullenbak; zonder prullenbak blijven die bestanden staan. Tot je volgende bericht kun je alles terughalen.',
+    text: 'Dit bericht en alle latere worden opzijgezet. Tot je volgende bericht kun je ze terughalen.',
+    folderText:
+      'Dit bericht en alle latere worden opzijgezet. Bestanden blijven zoals ze zijn, behalve als de map van de chat in een Git-repository staat: daar wordt ongedaan gemaakt wat sindsdien alleen de agent heeft gewijzigd, en wat daarbij verdwijnt of vervangen wordt, gaat naar de prullenbak. Tot je volgende bericht kun je alles terughalen.',
     action: 'Teruggaan',
   },
   reverted: 'Latere berichten zijn opzijgezet. Je volgende bericht vervangt ze.',

@@ -23,11 +23,13 @@ export const chats: Translation<typeof source> = {
   tooManyPinned: 'Pode afixar até {count} conversas. Desafixe uma primeiro.',
   fork: 'Duplicar',
   forkHere: 'Duplicar a partir daqui',
-  forkTitle: '{title} (cópia)',
+  forkTitle: 'Cópia: {title}',
   revert: 'Voltar até aqui',
   revertQuestion: {
     title: 'Voltar a esta mensagem?',
-    text: 'Esta mensagem e todas as seguintes ficam de parte. Se a pasta da conversa estiver num repositório Git, também se desfaz o que o agente fez desde então nos ficheiros. Os ficheiros ficam como estão quando outra pessoa também os pode ter alterado e quando os comandos do agente não os mencionam. O que for removido ou substituído vai para o lixo; sem lixo, esses ficheiros ficam. Pode recuperar tudo até enviar a próxima mensagem.',
+    text: 'Esta mensagem e todas as seguintes ficam de parte. Pode recuperá-las até enviar a próxima mensagem.',
+    folderText:
+      'Esta mensagem e todas as seguintes ficam de parte. Os ficheiros ficam como estão, exceto se a pasta da conversa estiver num repositório Git: aí desfaz-se o que só o agente alterou desde então, e o que for removido ou substituído vai para o lixo. Pode recuperar tudo até enviar a próxima mensagem.',
     action: 'Voltar',
   },
   reverted: 'As mensagens seguintes ficaram de parte. A sua próxima mensagem substitui-as.',

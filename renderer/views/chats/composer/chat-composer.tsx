@@ -53,7 +53,7 @@ export function ChatComposer({ session, conversation, input, resources }: ChatCo
   return (
     <>
       <FollowUps outbox={outbox} busy={busy} answerFirst={isWaiting} onEdit={() => input.current?.focus()} />
-      {session.taskId && <FinishedTaskNote taskId={session.taskId} />}
+      {session.taskId && <FinishedTaskNote taskId={session.taskId} sessionId={session.id} />}
       <Composer
         record={outbox.record}
         chatModelId={chatModelId}

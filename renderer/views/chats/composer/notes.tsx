@@ -8,6 +8,8 @@ import { useDelayed, useLasting } from '../../../data/delayed.ts';
 import { useNow } from '../../../data/now.ts';
 import { useTexts } from '../../../i18n/context.tsx';
 import { Button } from '../../../parts/button.tsx';
+import { useRunChat } from '../../tasks/agent/use-task-chats.ts';
+import type { Task } from '../../tasks/task.ts';
 import { useChats } from '../state/context.tsx';
 import css from './composer.module.css';
 
@@ -121,10 +123,21 @@ export function LimitNote({ modelId, onCheck }: LimitNoteProps) {
   );
 }
 
+interface FinishedTaskNoteProps {
+  readonly taskId: string;
+  readonly sessionId: string;
+}
+
 /** A message to an agent that has finished its task makes it work on it again. */
-export function FinishedTaskNote({ taskId }: { readonly taskId: string }) {
-  const { t } = useTexts();
+export function FinishedTaskNote({ taskId, sessionId }: FinishedTaskNoteProps) {
   const task = useReading('tasks.load', { taskId }).value;
   if (task?.status !== 'completed' || task.execution === 'user') return null;
+  return <ReopeningNote task={task} sessionId={sessionId} />;
+}
+
+/** A copy of the chat has no hold on the task. */
+function ReopeningNote({ task, sessionId }: { readonly task: Task; readonly sessionId: string }) {
+  const { t } = useTexts();
+  if (useRunChat(task)?.id !== sessionId) return null;
   return <Note icon={SquareCheck} text={t('chats.reopensTask')} />;
 }

@@ -34,6 +34,7 @@ export const PromptTurn = memo(function PromptTurn({ session, message, onRestore
   const { t, date } = useTexts();
   const commands = useChatCommands(session);
   const [isAsking, setAsking] = useState(false);
+  const [isForking, setForking] = useState(false);
   const text = textOf([message]);
   // The engine stores this prompt with the record of the interrupted work in it, which is meant for the model.
   if (text === QUOTA_RECOVERY_TEXT || text.endsWith('</quota-recovery-records>')) {
@@ -64,6 +65,11 @@ export const PromptTurn = memo(function PromptTurn({ session, message, onRestore
     if (await commands.revert(message)) requestAnimationFrame(onRestored);
     return null;
   };
+  const fork = async () => {
+    setForking(true);
+    await commands.fork(message);
+    setForking(false);
+  };
   return (
     <>
       {briefing}
@@ -76,12 +82,7 @@ export const PromptTurn = memo(function PromptTurn({ session, message, onRestore
           <IconButton small label={t('chats.revert')} off={locked} onClick={() => setAsking(true)}>
             <Undo2 size={14} strokeWidth={1.75} aria-hidden="true" />
           </IconButton>
-          <IconButton
-            small
-            label={t('chats.forkHere')}
-            off={locked}
-            onClick={() => void commands.fork(message)}
-          >
+          <IconButton small label={t('chats.forkHere')} off={locked || isForking} onClick={() => void fork()}>
             <GitFork size={14} strokeWidth={1.75} aria-hidden="true" />
           </IconButton>
         </div>
@@ -89,7 +90,7 @@ export const PromptTurn = memo(function PromptTurn({ session, message, onRestore
       {isAsking && (
         <Confirmation
           title={t('chats.revertQuestion.title')}
-          text={t('chats.revertQuestion.text')}
+          text={t(`chats.revertQuestion.${session.workspaceHandleId === null ? 'text' : 'folderText'}`)}
           action={t('chats.revertQuestion.action')}
           onConfirm={revert}
           onClose={() => setAsking(false)}
