@@ -1,6 +1,8 @@
 import { expect, test, vi } from 'vitest';
-import { NavigationProvider } from '../../app/route.tsx';
+import { NavigationProvider, useNavigation } from '../../app/route.tsx';
 import { after, click, control, refusal, showPage, type, value } from '../../testing/page.tsx';
+import { ChatsProvider } from '../chats/state/context.tsx';
+import { TestRuntime } from '../chats/testing/runtime.ts';
 import { useBoardChoices, useEntityName } from './choices.ts';
 import { NewItem } from './new-item.tsx';
 import Monitor from './monitor.tsx';
@@ -141,6 +143,50 @@ test('a colleague’s new item on another board does not change the one that sho
   boards = boards.toReversed();
   await show(monitor);
   expect(shown()).toBe('Suppliers');
+});
+
+const [SUPPLIERS, FAIR] = ['0b0e7a52-6c1d-4a0e-9d55-3f6f0c0a1e01', '0b0e7a52-6c1d-4a0e-9d55-3f6f0c0a1e02'];
+
+test('an item that is opened from elsewhere brings its own board and project', async () => {
+  const Link = () => {
+    const { go } = useNavigation();
+    return <button onClick={() => go({ view: 'monitor', workflowId: 'w2' })}>Hall 4</button>;
+  };
+  const chosen: unknown[] = [];
+  const item = {
+    branchId: 'Stands',
+    taskIds: { n1: 't1' },
+    definition: { states: [], nodes: [], edges: [] },
+  };
+  await showPage(
+    <ChatsProvider>
+      <NavigationProvider>
+        <Link />
+        <Monitor />
+      </NavigationProvider>
+    </ChatsProvider>,
+    {
+      ...NOTHING_ELSE,
+      'projects.list': () => value([SUPPLIERS, FAIR].map((id) => ({ id, name: id, kind: 'shared' }))),
+      'preferences.load': () => value({ currentProject: SUPPLIERS }),
+      'preferences.save': (change: object) => {
+        chosen.push(change);
+        return value(null);
+      },
+      'tasks.load': () => value({ id: 't1', projectId: FAIR }),
+      'workflowBoards.request': ({ action, workflowId }: { action: string; workflowId?: string }) =>
+        value({
+          ...(action === 'catalogue' && {
+            catalogue: ['Onboarding', 'Stands'].map((title) => ({ title, templateBranchId: title })),
+          }),
+          ...(action === 'context' && workflowId === 'w2' && { context: item }),
+        }),
+    },
+    new TestRuntime().desktop,
+  );
+  await click('Hall 4');
+  expect(document.querySelector('[role=combobox]')?.textContent).toBe('Stands');
+  expect(JSON.stringify(chosen)).toContain(FAIR);
 });
 
 test('a board whose last item is finished still names its items', async () => {

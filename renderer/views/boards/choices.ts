@@ -7,9 +7,9 @@ import { useOrigins } from '../library/origins.ts';
 import { itemRequest } from './requests.ts';
 
 /** Under which the chosen board is kept. */
-export const BOARD_KEY = 'monitor-board';
+const BOARD_KEY = 'monitor-board';
 
-export interface ChosenBoard {
+interface ChosenBoard {
   readonly branchId: string;
   /** Where it was chosen. */
   readonly projectId: string | undefined;

@@ -1,9 +1,9 @@
 import { Plus, Users } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useEffectEvent, useState } from 'react';
 import { useCurrentProject } from '../../app/current-project.ts';
 import { OfflineNotice } from '../../app/offline.tsx';
 import { useNavigation } from '../../app/route.tsx';
-import { useIsOffline } from '../../data/context.tsx';
+import { useIsOffline, useReading } from '../../data/context.tsx';
 import { useDelayed } from '../../data/delayed.ts';
 import { useKeptState } from '../../data/kept.tsx';
 import { useTexts } from '../../i18n/context.tsx';
@@ -18,6 +18,7 @@ import { Empty, Failure } from '../../parts/states.tsx';
 import { ProjectChat } from '../chats/area/project-chat.tsx';
 import { TaskPanel } from '../tasks/panel.tsx';
 import { ProjectPlace } from '../projects/place.tsx';
+import { WorkflowProject } from '../workflows/workflow-project.tsx';
 import { Board, ColumnSkeletons } from './board.tsx';
 import css from './board.module.css';
 import { useEntityName, useShownBoard } from './choices.ts';
@@ -26,7 +27,7 @@ import { ItemPanel } from './item.tsx';
 import { BoardMembers } from './members.tsx';
 import { newItemText } from './names.ts';
 import { NewItem } from './new-item.tsx';
-import type { Card } from './requests.ts';
+import { itemRequest, type Card } from './requests.ts';
 import { WhoseSwitcher } from './whose.tsx';
 
 /** The items that the current project has on one board, stage by stage. */
@@ -120,6 +121,7 @@ export default function Monitor() {
       strip={<OfflineNotice />}
       foot={project && <ProjectChat project={project} board={board} />}
     >
+      {workflowId !== undefined && <ShownBoard key={workflowId} workflowId={workflowId} onBoard={choose} />}
       {board ? (
         <div className={css.view}>
           <Board
@@ -185,4 +187,21 @@ export default function Monitor() {
       )}
     </ViewFrame>
   );
+}
+
+interface ShownBoardProps {
+  readonly workflowId: string;
+  readonly onBoard: (branchId: string) => void;
+}
+
+/** An item that was opened from elsewhere brings its own board and project along. */
+function ShownBoard({ workflowId, onBoard }: ShownBoardProps) {
+  const item = useReading('workflowBoards.request', itemRequest(workflowId)).value?.context;
+  const branchId = item?.branchId;
+  const show = useEffectEvent(onBoard);
+  useEffect(() => {
+    if (branchId !== undefined) show(branchId);
+  }, [branchId]);
+  const [taskId] = Object.values(item?.taskIds ?? {});
+  return taskId !== undefined && <WorkflowProject taskId={taskId} />;
 }

@@ -1,11 +1,9 @@
 import { Archive, CircleCheck, LayoutDashboard } from 'lucide-react';
 import { useCallback, useMemo, type ReactNode } from 'react';
 import { stageLook } from '../../../main/contracts/boards/board-rules.ts';
-import { useOpenedProject } from '../../app/current-project.ts';
 import { OfflineNotice } from '../../app/offline.tsx';
 import { useNavigation } from '../../app/route.tsx';
-import { useIsOffline, useReading } from '../../data/context.tsx';
-import { useKeptState } from '../../data/kept.tsx';
+import { useIsOffline } from '../../data/context.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import type { Translate } from '../../i18n/texts.ts';
@@ -16,12 +14,12 @@ import { Pill, StatusIcon } from '../../parts/status.tsx';
 import { StageIcon } from '../../parts/stage.tsx';
 import { Empty, Failure, SkeletonRows } from '../../parts/states.tsx';
 import { withoutItem } from '../../rules/tasks.ts';
-import { BOARD_KEY, type ChosenBoard } from '../boards/choices.ts';
 import { boardFaultText } from '../boards/faults.ts';
 import { TaskPanel } from '../tasks/panel.tsx';
 import { shownStep, stepGroup, type Step } from './steps.ts';
 import { useFlow } from './use-flow.ts';
 import { WorkflowMenu, useWorkflowEnding } from './workflow-menu.tsx';
+import { WorkflowProject } from './workflow-project.tsx';
 
 interface OpenWorkflowProps {
   readonly workflowId: string;
@@ -36,7 +34,6 @@ export function OpenWorkflow({ workflowId, taskId, onTask, onBack }: OpenWorkflo
   const { go } = useNavigation();
   const offline = useIsOffline();
   const end = useWorkflowEnding();
-  const [, showBoard] = useKeptState<ChosenBoard | null>(BOARD_KEY, () => null);
   const { workflow, item, running, fault, reload } = useFlow(workflowId);
   const heads = useMemo(
     () =>
@@ -82,13 +79,7 @@ export function OpenWorkflow({ workflowId, taskId, onTask, onBack }: OpenWorkflo
         workflow && (
           <>
             {item && (
-              <Button
-                small
-                onClick={() => {
-                  showBoard({ branchId: item.branchId, projectId: undefined });
-                  go({ view: 'monitor', workflowId });
-                }}
-              >
+              <Button small onClick={() => go({ view: 'monitor', workflowId })}>
                 <LayoutDashboard size={14} strokeWidth={1.75} aria-hidden="true" />
                 {t('workflows.onBoard')}
               </Button>
@@ -107,7 +98,7 @@ export function OpenWorkflow({ workflowId, taskId, onTask, onBack }: OpenWorkflo
         taskId !== undefined && <TaskPanel taskId={taskId} onOpen={onTask} onClose={() => onTask(null)} />
       }
     >
-      {workflow?.nodes[0] && <CurrentProject taskId={workflow.nodes[0].id} />}
+      {workflow?.nodes[0] && <WorkflowProject taskId={workflow.nodes[0].id} />}
       {running ? (
         running.steps.size > 0 ? (
           <FlowCanvas
@@ -129,12 +120,6 @@ export function OpenWorkflow({ workflowId, taskId, onTask, onBack }: OpenWorkflo
       )}
     </ViewFrame>
   );
-}
-
-/** Only its tasks say which project a workflow belongs to. */
-function CurrentProject({ taskId }: { readonly taskId: string }) {
-  useOpenedProject(useReading('tasks.load', { taskId }).value?.projectId);
-  return null;
 }
 
 function faceOf(step: Step, item: string, t: Translate): TaskFace {
