@@ -9,6 +9,7 @@ import { useToast } from '../../parts/toasts.tsx';
 import { isWordOrPowerPointFile } from '../../rules/files.ts';
 import { resultOf } from '../chats/state/relay.ts';
 import { useFileCommands } from '../files/commands.ts';
+import { MissingTaskFile } from './missing-file.tsx';
 import { Loading, Notice } from './parts.tsx';
 import css from './previews.module.css';
 import { sourceName, type FileSource } from './source.ts';
@@ -38,6 +39,9 @@ export default function FilePreview({ source, onOpen }: FilePreviewProps) {
     const text = t(action === 'openExternally' ? 'previews.notOpened' : 'files.refusals.notShown');
     toast({ tone: 'critical', text });
   };
+  const failure = fault && (
+    <Failure title={t(`previews.${fault}.title`)} text={t(`previews.${fault}.text`)} onRetry={reload} />
+  );
   const openOutside = () => void handOver('openExternally');
   return (
     <>
@@ -68,8 +72,12 @@ export default function FilePreview({ source, onOpen }: FilePreviewProps) {
         </Suspense>
       ) : fault === null ? (
         <Loading />
+      ) : fault === 'missing' && source.kind === 'task' ? (
+        <MissingTaskFile taskId={source.taskId} onChanged={reload}>
+          {failure}
+        </MissingTaskFile>
       ) : (
-        <Failure title={t(`previews.${fault}.title`)} text={t(`previews.${fault}.text`)} onRetry={reload} />
+        failure
       )}
     </>
   );
