@@ -11,7 +11,7 @@ import { AgentMark } from '../../parts/marks.tsx';
 import { useNarrow } from '../../parts/narrow.ts';
 import { Empty } from '../../parts/states.tsx';
 import { AddTask, addTask } from './add-task.tsx';
-import { MAX_STAGES, addStage, boardOf, changeBoard } from './board.ts';
+import { MAX_STAGES, addStage, boardOf, changeBoard, type Board } from './board.ts';
 import { ConflictNote } from './conflict.tsx';
 import type { Step, WorkflowTemplate } from './content.ts';
 import { ItemFieldsDialog } from './item-fields.tsx';
@@ -20,10 +20,13 @@ import { StageHead } from './stage-head.tsx';
 import { MAX_TEMPLATE_TASKS, isArranged } from './steps.ts';
 import css from './templates.module.css';
 import { Unopened } from './unopened.tsx';
-import { useStagesInUse, useWorkflowEditor } from './use-editor.ts';
+import { useStagesInUse, useWorkflowEditor, type WorkflowTemplateEditorStore } from './use-editor.ts';
 import { UseStagesDialog } from './use-stages.tsx';
 import { useStepEdits } from './use-step-edits.ts';
 import { markVariables, withVariableLabels } from './variables.tsx';
+
+/** The dialog over the canvas: a stage, the fields of the items, or the question whether to use stages. */
+type Layer = { readonly stageId: string } | 'fields' | 'stages';
 
 interface WorkflowTemplateEditorProps {
   readonly branchId: string;
@@ -37,7 +40,7 @@ interface WorkflowTemplateEditorProps {
 export function WorkflowTemplateEditor({ branchId, stepId, onStep, onCopied }: WorkflowTemplateEditorProps) {
   const { t } = useTexts();
   const { store, state, reload } = useWorkflowEditor(branchId);
-  const [layer, setLayer] = useState<{ readonly stageId: string } | 'fields' | 'stages' | null>(null);
+  const [layer, setLayer] = useState<Layer | null>(null);
   const { draft } = state;
   const edits = useStepEdits(branchId, store);
   const stagesInUse = useStagesInUse(branchId);
@@ -104,39 +107,18 @@ export function WorkflowTemplateEditor({ branchId, stepId, onStep, onCopied }: W
                     <AddTask {...{ store, board, full }} afterId={stepId} onAdded={open} />
                   )}
                   {board ? (
-                    <>
-                      <Button
-                        small
-                        off={stagesInUse || board.states.length >= MAX_STAGES}
-                        title={stagesInUse ? t('templates.stagesInUse') : undefined}
-                        onClick={() => {
-                          const added = addStage(board, t('templates.newStage'));
-                          store.edited((template) => changeBoard(template, () => added.board));
-                          setLayer({ stageId: added.stageId });
-                        }}
-                      >
-                        <Plus size={14} strokeWidth={2} aria-hidden="true" />
-                        {t('templates.stage')}
-                      </Button>
-                      <Button small onClick={() => setLayer('fields')}>
-                        <Tags size={14} strokeWidth={1.75} aria-hidden="true" />
-                        {board.entity.name}
-                      </Button>
-                      {stagesInUse && <p className={css.note}>{t('templates.onlyNewItems')}</p>}
-                    </>
+                    <StageTools board={board} store={store} inUse={stagesInUse} onOpen={setLayer} />
                   ) : (
-                    <>
-                      <Button small onClick={() => setLayer('stages')}>
-                        <Columns3 size={14} strokeWidth={1.75} aria-hidden="true" />
-                        {t('templates.useStages')}
-                      </Button>
-                      {isArranged(draft) && (
-                        <Button small onClick={() => edits.place(new Map())}>
-                          <Network size={14} strokeWidth={1.75} aria-hidden="true" />
-                          {t('templates.tidyUp')}
-                        </Button>
-                      )}
-                    </>
+                    <Button small onClick={() => setLayer('stages')}>
+                      <Columns3 size={14} strokeWidth={1.75} aria-hidden="true" />
+                      {t('templates.useStages')}
+                    </Button>
+                  )}
+                  {!board && isArranged(draft) && (
+                    <Button small onClick={() => edits.place(new Map())}>
+                      <Network size={14} strokeWidth={1.75} aria-hidden="true" />
+                      {t('templates.tidyUp')}
+                    </Button>
                   )}
                 </>
               ) : (
@@ -164,6 +146,40 @@ export function WorkflowTemplateEditor({ branchId, stepId, onStep, onCopied }: W
         <UseStagesDialog branchId={branchId} store={store} onClose={() => setLayer(null)} />
       )}
     </div>
+  );
+}
+
+interface StageToolsProps {
+  readonly board: Board;
+  readonly store: WorkflowTemplateEditorStore;
+  readonly inUse: boolean;
+  readonly onOpen: (layer: Layer) => void;
+}
+
+function StageTools({ board, store, inUse, onOpen }: StageToolsProps) {
+  const { t } = useTexts();
+  const add = () => {
+    const added = addStage(board, t('templates.newStage'));
+    store.edited((template) => changeBoard(template, () => added.board));
+    onOpen({ stageId: added.stageId });
+  };
+  return (
+    <>
+      <Button
+        small
+        off={inUse || board.states.length >= MAX_STAGES}
+        title={inUse ? t('templates.stagesInUse') : undefined}
+        onClick={add}
+      >
+        <Plus size={14} strokeWidth={2} aria-hidden="true" />
+        {t('templates.stage')}
+      </Button>
+      <Button small onClick={() => onOpen('fields')}>
+        <Tags size={14} strokeWidth={1.75} aria-hidden="true" />
+        {board.entity.name}
+      </Button>
+      {inUse && <p className={css.note}>{t('templates.onlyNewItems')}</p>}
+    </>
   );
 }
 
