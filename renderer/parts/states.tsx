@@ -65,6 +65,17 @@ export function SkeletonRows({ count }: { readonly count: number }) {
   );
 }
 
+/** The same for cards below one another. Whoever shows them says that something is loading. */
+export function SkeletonCards({ count }: { readonly count: number }) {
+  return (
+    <div aria-hidden="true" className={classes(css.skeleton, css.cards)}>
+      {Array.from({ length: count }, (_, index) => (
+        <div key={index} className={css.card} />
+      ))}
+    </div>
+  );
+}
+
 interface StripProps {
   readonly icon?: LucideIcon;
   readonly children: ReactNode;

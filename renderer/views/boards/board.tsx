@@ -14,7 +14,7 @@ import { useTexts } from '../../i18n/context.tsx';
 import { LinkButton } from '../../parts/button.tsx';
 import { Select } from '../../parts/menu.tsx';
 import { StageIcon } from '../../parts/stage.tsx';
-import { Failure } from '../../parts/states.tsx';
+import { Failure, SkeletonCards } from '../../parts/states.tsx';
 import { useToast } from '../../parts/toasts.tsx';
 import css from './board.module.css';
 import type { BoardCard } from './card.tsx';
@@ -88,11 +88,7 @@ export function ColumnSkeletons() {
       {[0, 1, 2, 3].map((column) => (
         <div key={column} aria-hidden="true" className={css.column}>
           <div className={css.stage} />
-          <div className={css.skeletons}>
-            {[0, 1, 2].map((card) => (
-              <div key={card} className={css.skeleton} />
-            ))}
-          </div>
+          <SkeletonCards count={3} />
         </div>
       ))}
     </div>

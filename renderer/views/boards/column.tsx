@@ -8,6 +8,7 @@ import { IconButton, LinkButton } from '../../parts/button.tsx';
 import { classes } from '../../parts/classes.ts';
 import { ReadOn } from '../../parts/read-on.tsx';
 import { StageIcon } from '../../parts/stage.tsx';
+import { SkeletonCards } from '../../parts/states.tsx';
 import { useVirtualFocus } from '../../parts/virtual-focus.ts';
 import css from './board.module.css';
 import { BoardCard } from './card.tsx';
@@ -140,11 +141,9 @@ export function Column({
 function CardSkeletons() {
   const { t } = useTexts();
   return (
-    <div role="status" className={css.skeletons}>
+    <div role="status">
       <span className="visually-hidden">{t('common.loading')}</span>
-      {[0, 1, 2].map((index) => (
-        <div key={index} aria-hidden="true" className={css.skeleton} />
-      ))}
+      <SkeletonCards count={3} />
     </div>
   );
 }
