@@ -4,6 +4,7 @@ import { rewriteCard } from '../boards/progress.ts';
 import { readyToStart } from '../runs/starts.ts';
 import type { ExecutionType, NodeState, TaskStatus } from '../store/collections.ts';
 import type { RowStore } from '../store/rows.ts';
+import { addWorkflowTemplate } from './workflow-template.ts';
 
 interface Stage {
   readonly name: string;
@@ -126,30 +127,21 @@ export function addBoardTemplate(
   const link = feederId && { taskFamilyId: feederId, taskBranchId: feederId, role: 'create', stateIds: [] };
   const settings = { workflow_board: board.definition, ...(link && { template_links: [link] }) };
   const definition = { schema_version: 1, settings, tasks };
-  const hash = sha256(JSON.stringify(definition));
-  store.save('library_branches', {
-    ...shared,
-    id: branchId,
-    component_type: 'workflow_template',
-    lineage_root_id: branchId,
-    content_hash: hash,
-  });
-  store.save('workflow_templates', {
-    id: randomUUID(),
-    organization_id: organizationId,
-    library_branch_id: branchId,
-    owner_id: ownerId,
-    title: seeded.title,
-    description: seeded.description,
+  const { title, description } = seeded;
+  const contentHash = addWorkflowTemplate(store, {
+    branchId,
+    organizationId,
+    ownerId,
+    title,
+    description,
     definition,
-    content_hash: hash,
   });
   store.save('workflow_boards', {
     branch_id: branchId,
     organization_id: organizationId,
     members: Object.fromEntries(memberIds.map((id) => [id, id === ownerId ? 'manager' : 'editor'])),
   });
-  return { ...board, seeded, branchId, contentHash: hash };
+  return { ...board, seeded, branchId, contentHash };
 }
 
 export interface BoardItem {

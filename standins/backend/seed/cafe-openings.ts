@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import { sha256 } from '../../../main/support/digest.ts';
 import { rewriteCard } from '../boards/progress.ts';
 import { type Step, settleSteps } from '../library/steps.ts';
 import type { RowStore } from '../store/rows.ts';
+import { addWorkflowTemplate } from './workflow-template.ts';
 
 interface Place {
   readonly organizationId: string;
@@ -45,24 +45,13 @@ export function addChecklistTemplate(store: RowStore, { organizationId, ownerId 
   const branchId = randomUUID();
   const container = { id: branchId, organization_id: organizationId };
   const definition = settleSteps(store, container, ownerId, { schema_version: 1, settings: {}, tasks });
-  const hash = sha256(JSON.stringify(definition));
-  store.save('library_branches', {
-    id: branchId,
-    organization_id: organizationId,
-    owner_organization_id: organizationId,
-    component_type: 'workflow_template',
-    lineage_root_id: branchId,
-    content_hash: hash,
-  });
-  store.save('workflow_templates', {
-    id: randomUUID(),
-    organization_id: organizationId,
-    library_branch_id: branchId,
-    owner_id: ownerId,
+  addWorkflowTemplate(store, {
+    branchId,
+    organizationId,
+    ownerId,
     title: 'Café opening',
     description: 'What has to be done before the first cup.',
     definition,
-    content_hash: hash,
   });
 }
 
