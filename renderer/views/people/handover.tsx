@@ -11,7 +11,7 @@ import { PersonPicker } from '../../parts/person-picker.tsx';
 import { SkeletonRows } from '../../parts/states.tsx';
 import { projectFaultText, useProjectCommand } from '../projects/commands.ts';
 import css from './dialogs.module.css';
-import { handoverCounts, handoverItems, handoverOf, handsOver } from './successors.ts';
+import { handoverCounts, handoverItems, handoverOf, handsOver, type HandoverItem } from './successors.ts';
 
 /** Somebody who will work in the project no longer, or only look at it. */
 export interface Leaving {
@@ -31,7 +31,7 @@ interface HandOverProps {
 
 /** Shows what somebody leaves behind, and asks who takes it over. */
 export function HandOver({ project, leaving: { member, role }, onDone, onClose }: HandOverProps) {
-  const { t, numbers } = useTexts();
+  const { t } = useTexts();
   const { userId } = useAccount();
   const run = useProjectCommand();
   const { id: projectId, revision: expectedRevision, members } = project;
@@ -53,6 +53,14 @@ export function HandOver({ project, leaving: { member, role }, onDone, onClose }
       ? t('people.removeOne', { name })
       : t('people.makeViewer', { name });
 
+  const note = isLastManager
+    ? t('projects.faults.failed_precondition')
+    : items?.length === 0
+      ? t(isMe ? 'people.nothingOfYours' : 'people.nothingToHandOver', { name })
+      : items && everything === null
+        ? t('people.noSuccessor')
+        : null;
+
   const confirm = async () => {
     if (!items) return;
     const handover = handoverOf(items, everything, single);
@@ -68,56 +76,21 @@ export function HandOver({ project, leaving: { member, role }, onDone, onClose }
   };
   return (
     <Dialog title={t('people.question', { action })} width={520} onClose={onClose}>
-      {isLastManager ? (
-        <DialogText>{t('projects.faults.failed_precondition')}</DialogText>
-      ) : !items || !counts ? (
-        preview.fault ? (
-          <FaultLine>
-            {projectFaultText(t, preview.fault)}{' '}
-            <LinkButton onClick={preview.reload}>{t('common.retry')}</LinkButton>
-          </FaultLine>
-        ) : (
-          <SkeletonRows count={3} />
-        )
-      ) : items.length === 0 ? (
-        <DialogText>{t(isMe ? 'people.nothingOfYours' : 'people.nothingToHandOver', { name })}</DialogText>
-      ) : everything === null ? (
-        <DialogText>{t('people.noSuccessor')}</DialogText>
+      {note !== null ? (
+        <DialogText>{note}</DialogText>
+      ) : items && counts && everything !== null ? (
+        <Recipients
+          {...{ items, counts, name, isMe, successors, everything, single }}
+          onEverything={choose}
+          onSingle={setSingle}
+        />
+      ) : preview.fault ? (
+        <FaultLine>
+          {projectFaultText(t, preview.fault)}{' '}
+          <LinkButton onClick={preview.reload}>{t('common.retry')}</LinkButton>
+        </FaultLine>
       ) : (
-        <>
-          <div className={css.role}>
-            <span>{t('people.everythingTo', { count: counts.open + counts.finished })}</span>
-            <PersonPicker
-              look="outlined"
-              label={t('people.successor')}
-              personId={everything}
-              among={{ people: successors }}
-              onChoose={choose}
-            />
-          </div>
-          <p className={css.may}>
-            {t('people.counts', counts)}{' '}
-            {counts.finished > 0 && t(isMe ? 'people.yourCreditPasses' : 'people.creditPasses', { name })}
-          </p>
-          <ul className={css.items}>
-            {items.slice(0, MAX_SINGLE).map(({ kind, ids, title }) => (
-              <li key={`${kind}:${ids[0]}`}>
-                <span>
-                  {title}
-                  {ids.length > 1 && <small>× {numbers.format(ids.length)}</small>}
-                  {kind === 'automation' && <small>{t('people.automation')}</small>}
-                </span>
-                <PersonPicker
-                  look="quiet"
-                  label={t('people.successorFor', { title })}
-                  personId={single[ids[0]] ?? everything}
-                  among={{ people: successors }}
-                  onChoose={(id) => setSingle({ ...single, [ids[0]]: id ?? everything })}
-                />
-              </li>
-            ))}
-          </ul>
-        </>
+        <SkeletonRows count={3} />
       )}
       <Refusal text={refusal} />
       <DialogActions>
@@ -134,5 +107,59 @@ export function HandOver({ project, leaving: { member, role }, onDone, onClose }
         </Button>
       </DialogActions>
     </Dialog>
+  );
+}
+
+interface RecipientsProps {
+  readonly items: readonly HandoverItem[];
+  readonly counts: ReturnType<typeof handoverCounts>;
+  readonly name: string;
+  readonly isMe: boolean;
+  readonly successors: readonly ProjectMember[];
+  /** Who gets all that has no recipient of its own in `single`. */
+  readonly everything: string;
+  readonly single: Readonly<Record<string, string>>;
+  readonly onEverything: (userId: string | null) => void;
+  readonly onSingle: (single: Readonly<Record<string, string>>) => void;
+}
+
+function Recipients(props: RecipientsProps) {
+  const { items, counts, name, isMe, successors, everything, single, onEverything, onSingle } = props;
+  const { t, numbers } = useTexts();
+  return (
+    <>
+      <div className={css.role}>
+        <span>{t('people.everythingTo', { count: counts.open + counts.finished })}</span>
+        <PersonPicker
+          look="outlined"
+          label={t('people.successor')}
+          personId={everything}
+          among={{ people: successors }}
+          onChoose={onEverything}
+        />
+      </div>
+      <p className={css.may}>
+        {t('people.counts', counts)}{' '}
+        {counts.finished > 0 && t(isMe ? 'people.yourCreditPasses' : 'people.creditPasses', { name })}
+      </p>
+      <ul className={css.items}>
+        {items.slice(0, MAX_SINGLE).map(({ kind, ids, title }) => (
+          <li key={`${kind}:${ids[0]}`}>
+            <span>
+              {title}
+              {ids.length > 1 && <small>× {numbers.format(ids.length)}</small>}
+              {kind === 'automation' && <small>{t('people.automation')}</small>}
+            </span>
+            <PersonPicker
+              look="quiet"
+              label={t('people.successorFor', { title })}
+              personId={single[ids[0]] ?? everything}
+              among={{ people: successors }}
+              onChoose={(id) => onSingle({ ...single, [ids[0]]: id ?? everything })}
+            />
+          </li>
+        ))}
+      </ul>
+    </>
   );
 }

@@ -4,7 +4,7 @@ import type { ProjectRole } from '../../../main/contracts/product-api/projects/v
 import { withoutItem } from '../../rules/tasks.ts';
 
 /** One row of what changes hands: a task, an automation, or all equal steps of workflows. */
-interface Item {
+export interface HandoverItem {
   readonly kind: 'task' | 'automation';
   readonly ids: readonly [string, ...string[]];
   readonly title: string;
@@ -16,17 +16,17 @@ export function handsOver(role: ProjectRole | null): boolean {
 }
 
 /** The items in one list, the tasks first. */
-export function handoverItems({ tasks, automations }: ProjectHandoverPreview): readonly Item[] {
+export function handoverItems({ tasks, automations }: ProjectHandoverPreview): readonly HandoverItem[] {
   const stepName = ({ title, workflowTitle }: (typeof tasks)[number]) =>
     withoutItem(title, workflowTitle ?? '');
   const groups = Map.groupBy(tasks, (task) => (task.workflowId === null ? task.id : ` ${stepName(task)}`));
   return [
-    ...[...groups.values()].flatMap(([first, ...others]): readonly Item[] => {
+    ...[...groups.values()].flatMap(([first, ...others]): readonly HandoverItem[] => {
       if (!first) return [];
       const ids = [first.id, ...others.map(({ id }) => id)] as const;
       return [{ kind: 'task', ids, title: others.length === 0 ? first.title : stepName(first) }];
     }),
-    ...automations.map(({ id, title }): Item => ({ kind: 'automation', ids: [id], title })),
+    ...automations.map(({ id, title }): HandoverItem => ({ kind: 'automation', ids: [id], title })),
   ];
 }
 
@@ -40,7 +40,7 @@ export function handoverCounts({ tasks, automations }: ProjectHandoverPreview) {
 
 /** Only what goes to somebody else than the rest is named one by one, under the first id of its row. */
 export function handoverOf(
-  items: readonly Item[],
+  items: readonly HandoverItem[],
   everything: string | null,
   single: Readonly<Record<string, string>>,
 ): ProjectHandover {

@@ -10,6 +10,7 @@ import {
   TOOL_APPROVAL_PREFIX,
   type HarnessApprovalRequest,
 } from '../../../../main/contracts/harness/approvals.ts';
+import type { ProjectRole } from '../../../../main/contracts/product-api/projects/values.ts';
 import { CREDENTIAL_REDACTION } from '../../../../main/contracts/safety/credentials.ts';
 import { useTexts } from '../../../i18n/context.tsx';
 import type { PlainTextKey, Texts, Translate } from '../../../i18n/texts.ts';
@@ -186,51 +187,58 @@ function presentedFacts(approval: HarnessApprovalRequest, texts: Texts): readonl
   }
 }
 
-function productFacts(
-  { browserDownload, task, project, automation }: HarnessApprovalRequest,
-  { t, region }: Texts,
-): Fact[] {
-  const facts: Fact[] = [];
-  if (browserDownload) {
-    const { filename, totalBytes } = browserDownload;
-    const size = totalBytes > 0 ? fileSizeText(totalBytes, region) : t('chats.approval.unknownSize');
-    facts.push([t('chats.approval.file'), lines([`${filename} (${size})`])]);
+function productFacts(approval: HarnessApprovalRequest, texts: Texts): readonly Fact[] {
+  const { browserDownload, task, project, automation } = approval;
+  return [
+    ...(browserDownload ? downloadFacts(browserDownload, texts) : []),
+    ...(task ? taskFacts(task, texts) : []),
+    ...(project ? projectFacts(project, texts) : []),
+    ...(automation ? automationFacts(automation, texts) : []),
+  ];
+}
+
+type Facts<Key extends keyof HarnessApprovalRequest> = NonNullable<HarnessApprovalRequest[Key]>;
+
+function downloadFacts({ filename, totalBytes }: Facts<'browserDownload'>, { t, region }: Texts): Fact[] {
+  const size = totalBytes > 0 ? fileSizeText(totalBytes, region) : t('chats.approval.unknownSize');
+  return [[t('chats.approval.file'), lines([`${filename} (${size})`])]];
+}
+
+function taskFacts({ title, item, output }: Facts<'task'>, { t }: Texts): Fact[] {
+  const name = lines([item ? `${title} · ${item}` : title]);
+  const task: Fact = [t('chats.approval.labels.task'), name];
+  return output ? [task, [t('chats.approval.labels.output'), lines([output])]] : [task];
+}
+
+function projectFacts(project: Facts<'project'>, { t }: Texts): Fact[] {
+  const peopleFact = (people: readonly { readonly name: string; readonly role: ProjectRole }[]): Fact => [
+    t('chats.approval.people'),
+    lines(people.map(({ name, role }) => `${name} (${t(`people.roles.${role}`)})`)),
+  ];
+  if (project.kind !== 'create') {
+    const { projectName, personName: name, role } = project;
+    return [[t('chats.approval.project'), lines([projectName])], peopleFact([{ name, role }])];
   }
-  if (task) {
-    facts.push([
-      t('chats.approval.labels.task'),
-      lines([task.item ? `${task.title} · ${task.item}` : task.title]),
-    ]);
-    if (task.output) facts.push([t('chats.approval.labels.output'), lines([task.output])]);
-  }
-  if (project) {
-    const people =
-      project.kind === 'create' ? project.members : [{ name: project.personName, role: project.role }];
-    facts.push([
-      t('chats.approval.project'),
-      lines([project.kind === 'create' ? project.name : project.projectName]),
-    ]);
-    if (project.kind === 'create') facts.push([t('chats.approval.where'), lines([project.folder])]);
-    if (people.length > 0) {
-      facts.push([
-        t('chats.approval.people'),
-        lines(people.map(({ name, role }) => `${name} (${t(`people.roles.${role}`)})`)),
-      ]);
-    }
-  }
-  const runner = automation?.runner;
-  if (runner) {
-    const name =
-      runner.kind === 'member'
-        ? runner.name
-        : t(runner.kind === 'you' ? 'chats.you' : 'chats.approval.eachMember');
-    const isAsked = automation.runnerAsked && runner.kind !== 'you';
-    facts.push([t('chats.approval.runner'), lines(isAsked ? [name, t('automations.runner.asked')] : [name])]);
-  }
-  for (const [label, text] of automation?.checkConnectors ? checkReach(automation.checkConnectors, t) : []) {
-    facts.push([label, lines([text])]);
-  }
-  return facts;
+  const { name, folder, members } = project;
+  return [
+    [t('chats.approval.project'), lines([name])],
+    [t('chats.approval.where'), lines([folder])],
+    ...(members.length > 0 ? [peopleFact(members)] : []),
+  ];
+}
+
+function automationFacts(automation: Facts<'automation'>, { t }: Texts): Fact[] {
+  const { runner, runnerAsked, checkConnectors } = automation;
+  const reach = checkConnectors ? checkReach(checkConnectors, t) : [];
+  const reachFacts = Array.from(reach, ([label, text]): Fact => [label, lines([text])]);
+  if (!runner) return reachFacts;
+  const name =
+    runner.kind === 'member'
+      ? runner.name
+      : t(runner.kind === 'you' ? 'chats.you' : 'chats.approval.eachMember');
+  const isAsked = runnerAsked && runner.kind !== 'you';
+  const names = isAsked ? [name, t('automations.runner.asked')] : [name];
+  return [[t('chats.approval.runner'), lines(names)], ...reachFacts];
 }
 
 function Detail({ detail }: { readonly detail: ApprovalSemanticDetail }) {
