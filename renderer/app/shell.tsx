@@ -26,6 +26,7 @@ import { PlanNotices } from '../views/plans/notices.tsx';
 import { ConnectorPrompts } from '../views/settings/connectors/prompts.tsx';
 import { useAccountAccess } from './account.tsx';
 import { Boundary } from './boundary.tsx';
+import { useCutPasteNotice } from './cut-paste.ts';
 import { useGoneProjects } from './gone-projects.ts';
 import { Navigation } from './navigation.tsx';
 import { useNavigationWidth } from './navigation-width.ts';
@@ -90,6 +91,7 @@ export function Shell() {
   useUpdateNotice();
   useOutboxNotices();
   useGoneProjects(chats);
+  useCutPasteNotice();
   useEffect(() => void loadViewsWhenIdle(), []);
 
   const openNavigation = () => {

@@ -21,9 +21,9 @@ test('a refusal is told also to a member who has closed the question meanwhile',
 });
 
 test.each([
-  ['a click', 1, true],
-  ['the second click of a double click', 2, false],
-])('%s beside a dialog closes it: %3$s', async (_what, detail, closes) => {
+  ['a click beside a dialog closes it', 1, true],
+  ['the second click of a double click leaves it open', 2, false],
+])('%s', async (_what, detail, closes) => {
   const onClose = vi.fn<() => void>();
   await showPage(
     <Dialog title="New project" onClose={onClose}>

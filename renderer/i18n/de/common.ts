@@ -24,6 +24,7 @@ export const common: Translation<typeof source> = {
   panelWidth: 'Breite der Seitenspalte',
   nextMonth: 'Nächster Monat',
   notKept: 'Ihre Eingabe geht bei einem Neustart von Ostrel verloren.',
+  pasteCut: 'Ihr Text wurde gekürzt: Dieses Feld fasst {count} Zeichen.',
   faults: {
     offline: 'Der Dienst von Ostrel hat nicht geantwortet. Sie können es bedenkenlos erneut versuchen.',
     auth_expired:

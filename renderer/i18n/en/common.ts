@@ -21,6 +21,7 @@ export const common = {
   panelWidth: 'Width of the panel',
   nextMonth: 'Next month',
   notKept: 'What you typed is lost if Ostrel restarts.',
+  pasteCut: 'Your text was cut: this field holds {count} characters.',
   faults: {
     offline: 'Ostrel’s service did not answer. You can safely try again.',
     auth_expired: 'Your sign-in has ended. Sign in again, then try once more.',

@@ -24,6 +24,7 @@ export const common: Translation<typeof source> = {
   panelWidth: 'Ancho del panel',
   nextMonth: 'Mes siguiente',
   notKept: 'Lo que has escrito se pierde si Ostrel se reinicia.',
+  pasteCut: 'Se ha recortado el texto: en este campo caben {count} caracteres.',
   faults: {
     offline: 'El servicio de Ostrel no ha respondido. Puedes volver a intentarlo sin problema.',
     auth_expired: 'Tu sesión ha terminado. Inicia sesión e inténtalo otra vez.',

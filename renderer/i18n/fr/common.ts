@@ -24,6 +24,7 @@ export const common: Translation<typeof source> = {
   panelWidth: 'Largeur du panneau',
   nextMonth: 'Mois suivant',
   notKept: 'Votre saisie sera perdue si Ostrel redémarre.',
+  pasteCut: 'Votre texte a été coupé : ce champ contient au plus {count} caractères.',
   faults: {
     offline: 'Le service d’Ostrel n’a pas répondu. Vous pouvez réessayer sans risque.',
     auth_expired: 'Votre session a pris fin. Reconnectez-vous, puis réessayez.',

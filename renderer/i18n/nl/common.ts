@@ -24,6 +24,7 @@ export const common: Translation<typeof source> = {
   panelWidth: 'Breedte van het paneel',
   nextMonth: 'Volgende maand',
   notKept: 'Wat je hebt getypt, gaat verloren als Ostrel opnieuw start.',
+  pasteCut: 'Je tekst is ingekort: in dit veld passen {count} tekens.',
   faults: {
     offline: 'De dienst van Ostrel heeft niet geantwoord. Je kunt het gerust opnieuw proberen.',
     auth_expired: 'Je sessie is verlopen. Log weer in en probeer het nog eens.',

@@ -24,6 +24,7 @@ export const common: Translation<typeof source> = {
   panelWidth: 'Largura do painel',
   nextMonth: 'Mês seguinte',
   notKept: 'O que escreveu perde-se se o Ostrel reiniciar.',
+  pasteCut: 'O texto foi cortado: este campo leva {count} caracteres.',
   faults: {
     offline: 'O serviço do Ostrel não respondeu. Pode tentar de novo sem problema.',
     auth_expired: 'A sua sessão terminou. Inicie sessão e tente outra vez.',
