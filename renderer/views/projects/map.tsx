@@ -22,9 +22,9 @@ import { projectFaultText } from './commands.ts';
 import { EditMap } from './edit-map.tsx';
 import css from './map.module.css';
 import { ProjectPlace } from './place.tsx';
-import { UnreadProject } from './unread.tsx';
 import { StageItems } from './stage-items.tsx';
 import { StageRow } from './stage-row.tsx';
+import { UnreadProject } from './unread.tsx';
 
 interface OpenStage {
   readonly familyId: string;
@@ -129,39 +129,27 @@ function MapOf({ projectId }: { readonly projectId: string }) {
         )
       }
     >
-      {map ? (
-        map.workflows.length === 0 ? (
-          <Empty
-            title={t(isManager ? 'projects.map.empty' : 'projects.map.emptyForOthers')}
-            text={t(isManager ? 'projects.map.emptyText' : 'projects.map.onlyManagers')}
-            action={
-              isManager && (
-                <Button look="filled" onClick={() => setEditing(true)}>
-                  {t('projects.map.choose')}
-                </Button>
-              )
-            }
-          />
-        ) : (
-          <div className={css.map}>
-            {map.workflows.map((one) => (
-              <WorkflowOnMap
-                key={one.familyId}
-                workflow={one}
-                map={map}
-                mine={mine}
-                openStageId={open?.familyId === one.familyId ? open.stageId : undefined}
-                onOpen={(stageId) => {
-                  openItem();
-                  setOpen({ familyId: one.familyId, stageId });
-                }}
-              />
-            ))}
-            {map.unavailable > 0 && (
-              <p className={css.hidden}>{t('projects.map.hidden', { count: map.unavailable })}</p>
-            )}
-          </div>
-        )
+      {map && map.workflows.length > 0 ? (
+        <div className={css.map}>
+          {map.workflows.map((one) => (
+            <WorkflowOnMap
+              key={one.familyId}
+              workflow={one}
+              map={map}
+              mine={mine}
+              openStageId={open?.familyId === one.familyId ? open.stageId : undefined}
+              onOpen={(stageId) => {
+                openItem();
+                setOpen({ familyId: one.familyId, stageId });
+              }}
+            />
+          ))}
+          {map.unavailable > 0 && (
+            <p className={css.hidden}>{t('projects.map.hidden', { count: map.unavailable })}</p>
+          )}
+        </div>
+      ) : map ? (
+        <EmptyMap isManager={isManager} onEdit={() => setEditing(true)} />
       ) : fault ? (
         <Failure title={t('projects.map.failed')} text={projectFaultText(t, fault)} onRetry={reload} />
       ) : (
@@ -169,6 +157,29 @@ function MapOf({ projectId }: { readonly projectId: string }) {
       )}
       {editing && map && <EditMap map={map} onClose={() => setEditing(false)} />}
     </ViewFrame>
+  );
+}
+
+interface EmptyMapProps {
+  readonly isManager: boolean;
+  readonly onEdit: () => void;
+}
+
+function EmptyMap({ isManager, onEdit }: EmptyMapProps) {
+  const { t } = useTexts();
+  if (!isManager) {
+    return <Empty title={t('projects.map.emptyForOthers')} text={t('projects.map.onlyManagers')} />;
+  }
+  return (
+    <Empty
+      title={t('projects.map.empty')}
+      text={t('projects.map.emptyText')}
+      action={
+        <Button look="filled" onClick={onEdit}>
+          {t('projects.map.choose')}
+        </Button>
+      }
+    />
   );
 }
 

@@ -22,8 +22,8 @@ import { useProjectCommand } from './commands.ts';
 import { FolderSetting, MoveSetting } from './folder-settings.tsx';
 import { IconChoice } from './icon-choice.tsx';
 import { ProjectPlace } from './place.tsx';
-import { UnreadProject } from './unread.tsx';
 import css from './settings.module.css';
+import { UnreadProject } from './unread.tsx';
 
 /** What the current project is called and is for, and the ways out of it. */
 export default function ProjectSettings() {
