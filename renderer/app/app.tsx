@@ -73,7 +73,10 @@ function Door() {
     );
   }
   return (
-    <SettingsProvider key={`${account.userId}:${account.organizationId}`}>
+    <SettingsProvider
+      key={`${account.userId}:${account.organizationId}`}
+      meanwhile={<FirstStart isNearlyThere />}
+    >
       <ToastProvider>
         <KeptProvider>
           <NavigationProvider>

@@ -54,7 +54,7 @@ async function open(load?: () => Promise<unknown>) {
   await act(async () =>
     root.render(
       <RuntimeProvider desktop={desktop}>
-        <SettingsProvider>
+        <SettingsProvider meanwhile="Wait">
           <Window />
         </SettingsProvider>
       </RuntimeProvider>,
@@ -79,6 +79,7 @@ test.each([
   ['cannot be read', async () => refusal, 0],
 ])('a window whose settings %s opens all the same, and stays open', async (_case, load, patience) => {
   const { page, retry } = await open(vi.fn(never).mockImplementationOnce(load));
+  expect(page.textContent).toBe(patience > 0 ? 'Wait' : 'Open');
   await act(() => vi.advanceTimersByTimeAsync(patience));
   expect(page.textContent).toBe('Open');
   await retry();

@@ -18,10 +18,16 @@ const SettingsContext = createContext<Settings>({ settings: null, change: () => 
 export const useSettings = () => use(SettingsContext);
 
 /** The runtime may first have to renew the sign-in, which takes up to half a minute without a connection. */
-const MAX_BLANK_MS = 1_000;
+const MAX_WAIT_MS = 1_000;
+
+interface SettingsProviderProps {
+  /** Shows until the settings have been read. */
+  readonly meanwhile?: ReactNode;
+  readonly children: ReactNode;
+}
 
 /** The member's settings, and the appearance that follows from them. */
-export function SettingsProvider({ children }: { readonly children: ReactNode }) {
+export function SettingsProvider({ meanwhile = null, children }: SettingsProviderProps) {
   const { desktop, readings } = useRuntime();
   const { value, fault } = useReading('settings.load', {});
   const [draft, setDraft] = useState<DeviceSettingsView | null>(null);
@@ -41,9 +47,9 @@ export function SettingsProvider({ children }: { readonly children: ReactNode })
   const access = useMemo(() => ({ settings, change }), [settings, change]);
   const onPalette = useShownPalette();
   const [before] = useState(currentAppearance);
-  const isLate = useLasting(!settings, MAX_BLANK_MS);
+  const isLate = useLasting(!settings, MAX_WAIT_MS);
   // A dark window would light up for a moment. Once it shows, a further try must not take it away.
-  if (!settings && !fault && !isLate) return null;
+  if (!settings && !fault && !isLate) return <DefaultAppearance>{meanwhile}</DefaultAppearance>;
   return (
     <SettingsContext value={access}>
       <AppearanceProvider appearance={settings ?? before} onPalette={onPalette}>

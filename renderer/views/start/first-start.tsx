@@ -8,15 +8,20 @@ import css from './first-start.module.css';
 
 const SLOW_AFTER_MS = 10_000;
 
-/** Until it is known who works here: the horizon shows how far the desktop has come. */
-export function FirstStart() {
+interface FirstStartProps {
+  /** It is known who works here, and only their settings are missing. */
+  readonly isNearlyThere?: boolean;
+}
+
+/** Until the window can open: the horizon shows how far the desktop has come. */
+export function FirstStart({ isNearlyThere = false }: FirstStartProps) {
   const { t } = useTexts();
   const { palette } = useAppearance();
   const phase = useStartupPhase();
   const slow = useAfter(SLOW_AFTER_MS);
   const failed = phase === 'failed';
   // The last part of the way is the answer to who is signed in.
-  const share = Math.min(0.9, 0.25 + STARTUP_PHASES.indexOf(phase) * 0.15);
+  const share = isNearlyThere ? 0.95 : Math.min(0.9, 0.25 + STARTUP_PHASES.indexOf(phase) * 0.15);
   const x = 1600 * share;
   return (
     <main className={css.screen}>
