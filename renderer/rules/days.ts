@@ -52,6 +52,12 @@ export function momentText(moment: Date, now: Date, texts: Pick<Texts, 't' | 'da
   return `${dayText(localDay(moment), now, texts)}, ${texts.date(moment, 'time')}`;
 }
 
+/** What tells things of the same name apart: today's by their time, others by their day. */
+export function beginningText(moment: Date, now: Date, texts: Pick<Texts, 't' | 'date'>): string {
+  const day = localDay(moment);
+  return day === localDay(now) ? texts.date(moment, 'time') : dayText(day, now, texts);
+}
+
 export function monthHeading(day: string, region: string): string {
   const month = new Intl.DateTimeFormat(region, { month: 'long', year: 'numeric' });
   return asHeading(month.format(startOfDay(day)), region);

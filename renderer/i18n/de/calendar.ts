@@ -32,6 +32,7 @@ export const calendar: Translation<typeof source> = {
   recorded: 'Aufgenommene Besprechung',
   guests: 'Gäste',
   organizer: 'Organisiert',
+  organizedBy: '{name} organisiert diesen Termin. Gäste können ihn nur ändern, wenn {name} das erlaubt.',
   external: 'Extern',
   coming: 'Nehmen Sie teil?',
   responses: {

@@ -28,6 +28,7 @@ export const calendar = {
   recorded: 'Recorded meeting',
   guests: 'Guests',
   organizer: 'Organizer',
+  organizedBy: '{name} organizes this event. Guests can change it only if {name} allows that.',
   external: 'External',
   coming: 'Coming?',
   responses: { accepted: 'Yes', tentative: 'Maybe', declined: 'No', needs_action: 'No answer yet' },

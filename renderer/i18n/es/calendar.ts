@@ -31,6 +31,7 @@ export const calendar: Translation<typeof source> = {
   recorded: 'Reunión grabada',
   guests: 'Invitados',
   organizer: 'Organizador',
+  organizedBy: '{name} organiza este evento. Los invitados solo pueden cambiarlo si {name} lo permite.',
   external: 'Externo',
   coming: '¿Asistirás?',
   responses: { accepted: 'Sí', tentative: 'Quizá', declined: 'No', needs_action: 'Sin respuesta' },

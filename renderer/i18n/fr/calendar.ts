@@ -32,6 +32,7 @@ export const calendar: Translation<typeof source> = {
   recorded: 'Réunion enregistrée',
   guests: 'Invités',
   organizer: 'Organisateur',
+  organizedBy: '{name} organise cet événement. Les invités ne peuvent le modifier que si {name} l’autorise.',
   external: 'Externe',
   coming: 'Vous venez ?',
   responses: {

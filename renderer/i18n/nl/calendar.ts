@@ -31,6 +31,7 @@ export const calendar: Translation<typeof source> = {
   recorded: 'Opgenomen vergadering',
   guests: 'Gasten',
   organizer: 'Organisator',
+  organizedBy: '{name} organiseert deze afspraak. Gasten kunnen die alleen wijzigen als {name} dat toestaat.',
   external: 'Extern',
   coming: 'Kom je?',
   responses: { accepted: 'Ja', tentative: 'Misschien', declined: 'Nee', needs_action: 'Nog geen antwoord' },

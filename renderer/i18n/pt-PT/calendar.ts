@@ -31,6 +31,7 @@ export const calendar: Translation<typeof source> = {
   recorded: 'Reunião gravada',
   guests: 'Convidados',
   organizer: 'Organizador',
+  organizedBy: '{name} organiza este evento. Os convidados só o podem alterar se {name} o permitir.',
   external: 'Externo',
   coming: 'Vai participar?',
   responses: { accepted: 'Sim', tentative: 'Talvez', declined: 'Não', needs_action: 'Ainda sem resposta' },

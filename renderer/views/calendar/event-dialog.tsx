@@ -16,6 +16,7 @@ import { TextArea, TextField } from '../../parts/field.tsx';
 import { Select } from '../../parts/menu.tsx';
 import { TimeField } from '../../parts/time-field.tsx';
 import { AddressField } from '../mail-calendar/address-field.tsx';
+import { nameOf } from '../mail-calendar/addresses.ts';
 import { failureText, useCall } from '../mail-calendar/calls.ts';
 import { accountName, Swatch } from './calendar-list.tsx';
 import css from './calendar.module.css';
@@ -57,6 +58,8 @@ export function EventDialog({ subject, accounts, calendars, onSaved, onClose }: 
   const [refusal, setRefusal] = useRefusal();
   const isShown = useIsShown();
 
+  // Only a guest has an answer to give.
+  const organizer = stored?.myResponse && stored.attendees.find((person) => person.organizer);
   const usual = calendars.find(({ primary, visible }) => primary && visible) ?? calendars[0];
   const base = 'id' in subject ? formOf(subject) : newForm(subject, usual?.id ?? '');
   const form = { ...base, ...chosen, ...typed } as EventForm;
@@ -104,6 +107,7 @@ export function EventDialog({ subject, accounts, calendars, onSaved, onClose }: 
         {stored?.recurrence && (
           <DialogText>{seriesNote(stored, accountOf(stored.calendarId)?.provider, t)}</DialogText>
         )}
+        {organizer && <DialogText>{t('calendar.organizedBy', { name: nameOf(organizer) })}</DialogText>}
         <TextField autoFocus {...text('title', LIMITS.subject)} />
         <div className={css.times}>
           <DayField {...time('startDay')} />

@@ -34,6 +34,9 @@ export function TaskMenu({ task }: { readonly task: Task }) {
   const [loadingTemplate, setLoadingTemplate] = useState(false);
   const [reopening, setReopening] = useState<CascadeReopenPreview | null>(null);
   const target = { taskId: task.id, expectedRevision: task.revision };
+  // A board reopens no tasks, but takes back that a person's own step was cancelled.
+  const isCancelledStep =
+    task.workflowBoard && task.execution === 'user' && task.status === 'cancelled' && may(task, 'reset');
 
   const place = async (placement: Task['placement']) => {
     const outcome = await settle(desktop.product['tasks.setPlacement']({ taskId: task.id, placement }));
@@ -86,8 +89,16 @@ export function TaskMenu({ task }: { readonly task: Task }) {
             {t('tasks.reopen')}
           </MenuItem>
         ) : (
-          may(task, 'reopen_cascade') && (
-            <MenuItem icon={RotateCcw} off={offline} onSelect={() => void previewReopening()}>
+          (may(task, 'reopen_cascade') || isCancelledStep) && (
+            <MenuItem
+              icon={RotateCcw}
+              off={offline}
+              onSelect={() =>
+                void (isCancelledStep
+                  ? steps.runAndTell({ kind: 'reset_agent', ...target })
+                  : previewReopening())
+              }
+            >
               {t('tasks.reopen')}
             </MenuItem>
           )

@@ -171,6 +171,8 @@ export function subjectOf({
   inputSummary,
   displayName,
 }: HarnessToolPart): string | undefined {
+  // Of a call that was not understood, the summary only names the tool, in English.
+  if (nativeTool === 'invalid') return undefined;
   return [nativeTool === 'webfetch' ? null : title, inputSummary]
     .map((text) => text?.replace(COPY_NAME, ''))
     .find((text) => text && !repeats(text, displayName) && !text.startsWith('Parameters: '));

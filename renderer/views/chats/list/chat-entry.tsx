@@ -5,7 +5,7 @@ import { useTexts } from '../../../i18n/context.tsx';
 import { classes } from '../../../parts/classes.ts';
 import { Attention } from '../../../parts/marks.tsx';
 import { Spinner } from '../../../parts/spinner.tsx';
-import { dayText, localDay } from '../../../rules/days.ts';
+import { beginningText } from '../../../rules/days.ts';
 import { useChats, useOpenChat } from '../state/context.tsx';
 import { isBusy } from '../state/directory.ts';
 import { useChatTitle } from '../titles.ts';
@@ -46,7 +46,7 @@ export function ChatEntry({
         {title}
       </span>
       {ambiguous && (
-        <small className={css.day}>{dayText(localDay(new Date(session.createdAt)), now, texts)}</small>
+        <small className={css.day}>{beginningText(new Date(session.createdAt), now, texts)}</small>
       )}
       {waiting > 0 ? (
         <Attention count={waiting} label={t('shell.waiting', { count: waiting })} />

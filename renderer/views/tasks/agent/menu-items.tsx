@@ -54,7 +54,7 @@ export function AgentMenuItems({ task, steps, onReset }: Props & { readonly onRe
           {t('taskAgent.repair.title')}
         </MenuItem>
       )}
-      {may(task, 'reset') && (
+      {task.execution !== 'user' && may(task, 'reset') && (
         <MenuItem icon={RotateCcw} off={offline} onSelect={onReset}>
           {t('taskAgent.reset')}
         </MenuItem>
