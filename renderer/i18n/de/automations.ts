@@ -86,6 +86,8 @@ export const automations: Translation<typeof source> = {
   form: {
     switchOffNeeded: 'In der Vorlage lässt sich „Pflichtfeld“ ausschalten.',
     switchOffInCopy: 'In einer eigenen Kopie der Vorlage lässt sich „Pflichtfeld“ ausschalten.',
+    variable:
+      'Die Vorlage fragt nach „{name}“, was ein Zeitplan nicht ausfüllen kann. Tragen Sie es zuerst in eine Kopie der Vorlage ein.',
     chooseTemplate: 'Vorlage wählen',
     noTemplates: 'Es gibt noch keine Vorlage. Legen Sie zuerst eine in der Bibliothek an.',
     days: 'Tage',

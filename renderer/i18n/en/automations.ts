@@ -79,6 +79,8 @@ export const automations = {
   form: {
     switchOffNeeded: '“Required” can be switched off in the template.',
     switchOffInCopy: '“Required” can be switched off in a copy of your own.',
+    variable:
+      'The template asks for “{name}”, and a schedule cannot fill that in. Write it into a copy of the template first.',
     chooseTemplate: 'Choose a template',
     noTemplates: 'There is no template to start yet. Make one in the Library first.',
     days: 'Days',

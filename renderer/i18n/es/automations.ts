@@ -83,6 +83,8 @@ export const automations: Translation<typeof source> = {
   form: {
     switchOffNeeded: '«Obligatorio» se puede desactivar en la plantilla.',
     switchOffInCopy: '«Obligatorio» se puede desactivar en una copia propia de la plantilla.',
+    variable:
+      'La plantilla pide «{name}», y una programación no puede rellenarlo. Escríbelo antes en una copia de la plantilla.',
     chooseTemplate: 'Elige una plantilla',
     noTemplates: 'Aún no hay ninguna plantilla. Crea primero una en la Biblioteca.',
     days: 'Días',

@@ -84,6 +84,8 @@ export const automations: Translation<typeof source> = {
   form: {
     switchOffNeeded: '« Obligatoire » peut être désactivé dans le modèle.',
     switchOffInCopy: '« Obligatoire » peut être désactivé dans votre propre copie du modèle.',
+    variable:
+      'Le modèle demande « {name} », qu’une planification ne peut pas remplir. Écrivez-le d’abord dans une copie du modèle.',
     chooseTemplate: 'Choisissez un modèle',
     noTemplates: 'Il n’y a pas encore de modèle. Créez-en d’abord un dans la Bibliothèque.',
     days: 'Jours',

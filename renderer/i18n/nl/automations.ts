@@ -83,6 +83,8 @@ export const automations: Translation<typeof source> = {
   form: {
     switchOffNeeded: '‘Verplicht’ kan in het sjabloon worden uitgezet.',
     switchOffInCopy: '‘Verplicht’ kan in een eigen kopie van het sjabloon worden uitgezet.',
+    variable:
+      'Het sjabloon vraagt om ‘{name}’, en een schema kan dat niet invullen. Schrijf het eerst in een kopie van het sjabloon.',
     chooseTemplate: 'Kies een sjabloon',
     noTemplates: 'Er is nog geen sjabloon. Maak er eerst een in de Bibliotheek.',
     days: 'Dagen',

@@ -83,6 +83,8 @@ export const automations: Translation<typeof source> = {
   form: {
     switchOffNeeded: '«Obrigatório» pode ser desligado no modelo.',
     switchOffInCopy: '«Obrigatório» pode ser desligado numa cópia sua do modelo.',
+    variable:
+      'O modelo pede «{name}», e uma programação não o pode preencher. Escreva-o primeiro numa cópia do modelo.',
     chooseTemplate: 'Escolha um modelo',
     noTemplates: 'Ainda não há nenhum modelo. Crie primeiro um na Biblioteca.',
     days: 'Dias',

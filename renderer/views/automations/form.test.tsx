@@ -16,7 +16,7 @@ async function choose(required: boolean, editable = true): Promise<string> {
   const { show } = await showPage(<AutomationForm projectId="p1" onClose={() => undefined} />, {
     'library.list': () => value({ items: [TEMPLATE], nextCursor: null }),
     'library.workflowTemplate.load': () =>
-      value({ ...TEMPLATE, editable, settings: { workflow_board: board } }),
+      value({ ...TEMPLATE, editable, nodes: [], settings: { workflow_board: board } }),
   });
   await click('Template');
   await after(() => document.querySelector<HTMLElement>('[role=option]')!.click());
@@ -31,4 +31,16 @@ test('a new automation warns of a field that its template needs, and of none tha
   );
   expect(await choose(true, false)).toContain('in a copy of your own.');
   expect(await choose(false)).not.toContain('Origin');
+});
+
+test('a new automation warns of a variable that nobody would fill in', async () => {
+  const template = { id: 'branch', componentType: 'task_template', title: 'Answer a complaint', revision: 1 };
+  const instructions = 'Read the message of {{customer}}.';
+  await showPage(<AutomationForm projectId="p1" onClose={() => undefined} />, {
+    'library.list': () => value({ items: [template], nextCursor: null }),
+    'library.taskTemplate.load': () => value({ ...template, description: '', instructions }),
+  });
+  await click('Template');
+  await after(() => document.querySelector<HTMLElement>('[role=option]')!.click());
+  expect(document.body.textContent).toContain('The template asks for “Customer”');
 });

@@ -1,5 +1,6 @@
 import { useId, useState } from 'react';
 import type { AutomationTiming } from '../../../main/contracts/automations/schedule.ts';
+import { templateVariables } from '../../../main/contracts/product-api/templates/variables.ts';
 import { isKnownTimeZone } from '../../../main/contracts/values/times.ts';
 import { localParts } from '../../../main/contracts/values/wall-time.ts';
 import { useReading } from '../../data/context.tsx';
@@ -18,6 +19,7 @@ import { useOrigins } from '../library/origins.ts';
 import forms from '../projects/forms.module.css';
 import { CloudButton } from '../tasks/cloud-button.tsx';
 import { boardOf } from '../templates/board.ts';
+import { textsOf } from '../templates/content.ts';
 import { withVariableLabels } from '../templates/variables.tsx';
 import { automationFaultText, settingsOf, useAutomationCommands, type Automation } from './commands.ts';
 import css from './dialogs.module.css';
@@ -72,7 +74,8 @@ export function AutomationForm({ projectId, automation: opened, onClose }: Autom
             }}
           />
         )}
-        {template?.componentType === 'workflow_template' && <RequiredField branchId={template.id} />}
+        {template?.componentType === 'workflow_template' && <WorkflowNeeds branchId={template.id} />}
+        {template?.componentType === 'task_template' && <TaskNeeds branchId={template.id} />}
         <ScheduleFields draft={draft} onChange={setDraft} />
         {automation && draft.kind !== 'after_meeting' && timeZone !== ownTimeZone() && (
           <p className={forms.note}>
@@ -134,11 +137,24 @@ function newSettings(projectId: string, { id, revision }: LibraryItem) {
   } as const;
 }
 
-/** Every run of such a template is refused, which the member would learn only at the first one. */
-function RequiredField({ branchId }: { readonly branchId: string }) {
+function TaskNeeds({ branchId }: { readonly branchId: string }) {
+  const { value } = useReading('library.taskTemplate.load', { branchId });
+  return value && <Variables texts={textsOf(value)} />;
+}
+
+/** Nobody is there to give them a value when a run begins. */
+function Variables({ texts }: { readonly texts: readonly string[] }) {
+  const { t } = useTexts();
+  const [variable] = templateVariables(...texts);
+  return variable && <FaultLine>{t('automations.form.variable', { name: variable.label })}</FaultLine>;
+}
+
+/** Every run of a template with a required field is refused, which the member would learn only at the first one. */
+function WorkflowNeeds({ branchId }: { readonly branchId: string }) {
   const { t } = useTexts();
   const { value } = useReading('library.workflowTemplate.load', { branchId });
   const field = value && boardOf(value)?.entity.fields.find(({ required }) => required);
+  if (value && !field) return <Variables texts={value.nodes.flatMap(textsOf)} />;
   return (
     field && (
       <FaultLine>
