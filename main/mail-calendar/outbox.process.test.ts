@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process';
 import { randomInt } from 'node:crypto';
+import { once } from 'node:events';
 import path from 'node:path';
 import process from 'node:process';
 import { createInterface } from 'node:readline';
@@ -28,10 +29,12 @@ test.runIf(process.env['OSTREL_TRIALS'] === 'full')(
         [path.join(import.meta.dirname, 'testing/outbox-run.ts'), order],
         { stdio: ['ignore', 'pipe', 'inherit'] },
       );
+      const ended = once(child, 'exit');
       for await (const line of createInterface(child.stdout)) {
         said.push(line);
         if (line === `QUEUED ${subjects[0]}`) setTimeout(() => child.kill('SIGKILL'), randomInt(500));
       }
+      expect(await ended).toEqual(subjects.length > 0 ? [null, 'SIGKILL'] : [0, null]);
     };
 
     const subjects = Array.from({ length: LIVES }, (_, life) =>

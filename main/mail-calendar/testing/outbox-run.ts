@@ -7,6 +7,8 @@ import { SCHEDULED_FOLDER } from '../providers/messages.ts';
 import { mailMember } from './member.ts';
 
 const { backend, folder, subjects, recipient } = JSON.parse(process.argv[2] ?? '');
+// The runtime's own waits keep no process alive.
+setInterval(() => undefined, 60_000);
 const { ask } = await mailMember(backend, folder, 'mara', {
   // Only the outbox's minute passes faster.
   schedule: (delayMs, task) => systemScheduler.schedule(delayMs === 60_000 ? 50 : delayMs, task),
