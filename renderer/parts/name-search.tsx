@@ -21,7 +21,13 @@ export function useNameSearch(rowCount: number, label: string, className?: strin
   };
 }
 
-/** The people whose names hold what is typed, as many as a page can show, and how many more there are. */
+/** As many as a page can show, and how many more there are. */
+export function cutRows<Row>(rows: readonly Row[]) {
+  const shown = rows.slice(0, MAX_ROWS);
+  return { shown, hiddenCount: rows.length - shown.length };
+}
+
+/** The people whose names hold what is typed. */
 export function useFoundPeople<Person extends PersonView>(
   people: readonly Person[] | undefined,
   typed: string,
@@ -31,6 +37,6 @@ export function useFoundPeople<Person extends PersonView>(
     const ordered = (people ?? []).toSorted((left, right) => left.name.localeCompare(right.name, region));
     return matching(ordered, ({ name }) => name, typed, region);
   }, [people, typed, region]);
-  const shown = found.slice(0, MAX_ROWS);
-  return { shown, hiddenCount: found.length - shown.length, addresses: useNamesakes(shown) };
+  const rows = cutRows(found);
+  return { ...rows, addresses: useNamesakes(rows.shown) };
 }

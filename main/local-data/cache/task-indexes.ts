@@ -38,6 +38,12 @@ export const OPEN_TASKS_INDEX = taskIndex(
   `${dueOrder('payload_json')}, record_id`,
   openTask('payload_json'),
 );
+/** For the few that wait or failed, whose lists would else look through all that are open. */
+export const STATUS_INDEX = taskIndex(
+  'status',
+  `${payloadField('payload_json', 'status')}, ${dueOrder('payload_json')}, record_id`,
+  openTask('payload_json'),
+);
 export const ARCHIVED_INDEX = taskIndex('archive', 'updated_at, record_id', archivedTask('payload_json'));
 export const REVIEWER_INDEX = taskIndex('reviewer', reviewer, `${reviewer} IS NOT NULL`);
 

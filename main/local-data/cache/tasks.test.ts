@@ -55,6 +55,8 @@ test.each<[string, Partial<TaskQuery>, readonly string[]]>([
     { statuses: active, openWorkflowsOnly: true },
     ['gave_up', 'waiting', 'soon', 'mine', 'someday'],
   ],
+  ['under way or waiting', { statuses: ['in_progress', 'waiting'] }, ['waiting', 'soon']],
+  ['waiting, after a place', { statuses: ['waiting'], after: { id: 'a', value: '2026-01-01' } }, ['waiting']],
   ['owned', { ownerId: me, statuses: ['not_started'] }, ['closed', 'mine', 'someday']],
   ['owned or reviewed', { involvedId: me, statuses: ['in_progress'] }, ['soon']],
   ['archived', { archived: true }, ['shelved']],

@@ -25,6 +25,7 @@ import {
   OPEN_TASKS_INDEX,
   prepareTaskIndexes,
   REVIEWER_INDEX,
+  STATUS_INDEX,
 } from './task-indexes.ts';
 import { assertProductPage, productRows } from './reads.ts';
 import type { CacheRecordView } from './records.ts';
@@ -103,7 +104,7 @@ export function listTaskRecords(store: CacheStore, query: TaskQuery): TaskRecord
   const filters = [
     searchFilter(store, payload, query),
     ...taskFilters(payload, query),
-    index === OPEN_TASKS_INDEX ? { sql: openTask(payload) } : null,
+    index === OPEN_TASKS_INDEX || index === STATUS_INDEX ? { sql: openTask(payload) } : null,
     index === PRIMARY_KEY_INDEX ? { sql: `r.record_id IN (${involvedTaskIds()})` } : null,
     index === ARCHIVED_INDEX ? { sql: archivedTask(payload) } : null,
     workflowSearchFilter(payload, query),
@@ -163,7 +164,9 @@ function taskIndex(query: TaskQuery): string | undefined {
   const open = !query.archived && query.orArchived !== true && !closed;
   // In any order the tasks of everybody would be read until enough of the member's were found.
   if (query.involvedId !== undefined) return PRIMARY_KEY_INDEX;
-  return open && query.order === 'due' ? OPEN_TASKS_INDEX : undefined;
+  if (!open || query.order !== 'due') return undefined;
+  // Most open tasks have not been started: those are quicker read in their order than sorted.
+  return query.statuses?.includes('not_started') === true ? OPEN_TASKS_INDEX : STATUS_INDEX;
 }
 
 /** A task of the organization that is neither deleted nor replaced by a later one. */
@@ -217,11 +220,14 @@ function taskFilters(payload: string, query: TaskQuery): readonly (Filter | null
 function lifecycleFilter(payload: string, { archived, orArchived, statuses }: TaskQuery): Filter {
   const isArchived = `${payloadField(payload, 'archived_at')} IS NOT NULL`;
   const asked = `(${isArchived}) = ${archived ? 1 : 0}`;
-  const status = `${payloadField(payload, 'status')} IN (SELECT value FROM json_each(@statuses))`;
-  const sql = statuses === undefined ? asked : `${asked} AND ${status}`;
+  // Only of a single one does the index keep the order.
+  const isSingle = statuses?.length === 1;
+  const wanted = isSingle ? '= @status' : 'IN (SELECT value FROM json_each(@statuses))';
+  const sql = statuses === undefined ? asked : `${asked} AND ${payloadField(payload, 'status')} ${wanted}`;
+  const parameters = isSingle ? { status: statuses[0] ?? null } : { statuses: JSON.stringify(statuses) };
   return {
     sql: orArchived === true ? `(${isArchived} OR (${sql}))` : sql,
-    ...(statuses === undefined ? {} : { parameters: { statuses: JSON.stringify(statuses) } }),
+    ...(statuses === undefined ? {} : { parameters }),
   };
 }
 

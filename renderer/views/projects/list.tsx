@@ -11,7 +11,7 @@ import { Attention, People } from '../../parts/marks.tsx';
 import { matching } from '../../parts/matching.tsx';
 import { MenuItem } from '../../parts/menu.tsx';
 import { MoreMenu } from '../../parts/more-menu.tsx';
-import { useNameSearch } from '../../parts/name-search.tsx';
+import { cutRows, useNameSearch } from '../../parts/name-search.tsx';
 import { ProjectIcon } from '../../parts/project-icon.tsx';
 import shared from '../../parts/row.module.css';
 import { Empty, Failure, SkeletonRows } from '../../parts/states.tsx';
@@ -31,7 +31,8 @@ export function ProjectList({ onOpen }: { readonly onOpen: (projectId: string) =
   const [creating, setCreating] = useState(false);
   const projects = orderProjects(value ?? [], ordering);
   const search = useNameSearch(projects.length, t('common.search'), css.search);
-  const shown = matching(projects, ({ name }) => name, search.typed, region);
+  const found = matching(projects, ({ name }) => name, search.typed, region);
+  const { shown, hiddenCount } = cutRows(found);
   const pin = (id: string) => {
     const { pinnedProjects } = ordering;
     const pinned = pinnedProjects.includes(id)
@@ -64,7 +65,7 @@ export function ProjectList({ onOpen }: { readonly onOpen: (projectId: string) =
           {shown.map((project) => {
             const move = (by: 1 | -1) => {
               // Among matches, the neighbour in the whole list does not show.
-              if (shown !== projects) return null;
+              if (found !== projects) return null;
               const order = moveProject(projects, ordering, project.id, by);
               return order && (() => prefer({ key: 'projectOrder', value: order }));
             };
@@ -81,6 +82,7 @@ export function ProjectList({ onOpen }: { readonly onOpen: (projectId: string) =
               </li>
             );
           })}
+          {hiddenCount > 0 && <li className={css.more}>{t('people.moreFound', { count: hiddenCount })}</li>}
         </ul>
       ) : projects.length > 0 ? (
         <Empty small title={t('tasks.nothingMatches')} />
