@@ -129,7 +129,7 @@ const BLOSSOMS: readonly (readonly [number, number, number])[] = [
 
 function Birds({ x, y, colour }: { readonly x: number; readonly y: number; readonly colour: string }) {
   // A low strip has less sky for them.
-  const transform = `translate(${x}px, ${y}px) scale(var(--birds, 1))`;
+  const transform = `translate(${x}px, var(--birds-y, ${y}px)) scale(var(--birds, 1))`;
   return (
     <g fill="none" stroke={colour} strokeWidth={4} strokeLinecap="round" style={{ transform }}>
       <path d="M0 10Q12 -6 24 8Q36 -6 48 10" />

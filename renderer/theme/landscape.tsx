@@ -16,6 +16,13 @@ const CROPS = {
   tile: '560 180 800 560',
 } as const;
 
+/** How large the birds are, and how high they fly. */
+const BIRDS: Partial<Record<keyof typeof CROPS, object>> = {
+  /** Below the words that stand before the sky. */
+  panel: { '--birds-y': '392px' },
+  strip: { '--birds': 0.72 },
+};
+
 interface LandscapeProps {
   readonly palette: Palette;
   readonly crop?: keyof typeof CROPS;
@@ -36,7 +43,7 @@ export function Landscape({ palette, crop = 'whole', disc, className }: Landscap
       viewBox={CROPS[crop]}
       preserveAspectRatio="xMidYMax slice"
       className={className}
-      style={{ '--birds': crop === 'strip' ? 0.72 : 1 } as CSSProperties}
+      style={BIRDS[crop] as CSSProperties | undefined}
       aria-hidden="true"
     >
       <defs>
