@@ -357,6 +357,36 @@ test('a Gmail draft that was sent from another computer is no longer in its conv
   expect(await shown()).toEqual([OFFER.text, 'I think so']);
 });
 
+test.each([
+  ['once its answer is sent', (draftId: string) => ({ draftId })],
+  ['from the drafts', () => ({ folderId: 'DRAFT' })],
+])('only the draft of a conversation is discarded %s', async (_case, place) => {
+  const { ask, accountId, draft, receive, fresh } = await mailbox(PROVIDERS[0]);
+  const answer = { mode: 'reply', sourceMessageId: (await receive(OFFER)).messages[0]!.id };
+  const shown = async () =>
+    (await ask('readThread', { accountId, threadId: 'offer' })).messages.map((message) => [
+      message.text.split('\n')[0],
+      message.draft,
+    ]);
+  await ask('saveDraft', draft({ ...answer, html: 'I think' }));
+  await fresh('drafts');
+  expect(await shown()).toEqual([
+    [OFFER.text, undefined],
+    ['I think', true],
+  ]);
+  expect((await fresh('drafts'))[0]?.from.address).toBe(ELIF);
+  const written = (await ask('readThread', { accountId, threadId: 'offer' })).messages[1]!;
+  await ask('send', draft({ ...answer, html: 'I think so' }));
+  const action = { kind: 'trash' };
+  await ask('applyThreadAction', { accountId, threadIds: ['offer'], ...place(written.id), action });
+  expect(await shown()).toEqual([
+    [OFFER.text, undefined],
+    ['I think so', undefined],
+  ]);
+  expect(await fresh('drafts')).not.toContainEqual(expect.objectContaining({ id: 'offer' }));
+  expect(await fresh('inbox')).toContainEqual(expect.objectContaining({ id: 'offer' }));
+});
+
 test('the Outlook search cannot leave its clause', async () => {
   const { list, receive } = await mailbox(PROVIDERS[1]);
   await receive({ subject: "Mara's cups", text: 'Hello' });

@@ -5,6 +5,7 @@ import {
   flag,
   invalid,
   listOf,
+  optional,
   strictRecord,
   wholeNumber,
 } from '../values/strict-records.ts';
@@ -131,6 +132,8 @@ export const parseMailMessage = strictRecord('message', {
   html: nullable(boundedText('html', LIMITS.html)),
   text: lines('text', LIMITS.text),
   attachments: listOf('attachments', LIMITS.attachments, parseMailAttachmentSummary),
+  /** The member has not sent it yet. */
+  draft: optional(flag('draft')),
 });
 export type MailMessage = ReturnType<typeof parseMailMessage>;
 

@@ -66,6 +66,8 @@ export const parseMailThreadActionRequest = strictRecord('thread action request'
   accountId: parseMailCalendarId,
   /** The folder in which the member sees the conversations. */
   folderId: optional(parseMailCalendarId),
+  /** Only this draft of the conversation goes to the trash. */
+  draftId: optional(parseMailCalendarId),
   action: parseMailThreadAction,
 });
 

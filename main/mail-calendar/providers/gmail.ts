@@ -84,40 +84,44 @@ export function gmailSearchPage(payload: unknown, accountId: string, now: string
 /** Oldest first. */
 export function gmailThreadMessages(payload: unknown, now: string): readonly MailMessageEntry[] {
   const threadId = providerId(at(payload, 'threadId'));
-  const entries = recordsOf(requireList(at(payload, 'emails'), 'mailbox', MAX_LISTED_MESSAGES)).flatMap(
-    (entry) => {
-      const head = headOf(entry, threadId, now);
-      const message =
-        head &&
-        validated(parseMailMessage, {
-          ...head,
-          to: parseAddressList(entry['to']),
-          cc: parseAddressList(entry['cc']),
-          ...body(at(entry, 'body', 'html'), at(entry, 'body', 'text')),
-          attachments: attachmentsOf(entry['attachments']),
-        });
-      if (!message) return [];
-      const internetMessageId =
-        headerValue(entry, 'rfc822MessageId') ??
-        headerValue(entry, 'internetMessageId') ??
-        headerValue(entry, 'Message-ID');
-      return {
-        ...marksOf(entry),
-        message,
-        internetMessageId,
-        invitation: message.attachments.some(isInvitationAttachment),
-      };
-    },
-  );
+  const listed = recordsOf(requireList(at(payload, 'emails'), 'mailbox', MAX_LISTED_MESSAGES));
+  // A discarded draft shows only in the trash, by itself.
+  const kept = listed.filter((entry) => !(hasLabel(entry, 'DRAFT') && hasLabel(entry, 'TRASH')));
+  const entries = (kept.length > 0 ? kept : listed).flatMap((entry) => {
+    const head = headOf(entry, threadId, now);
+    const message =
+      head &&
+      validated(parseMailMessage, {
+        ...head,
+        to: parseAddressList(entry['to']),
+        cc: parseAddressList(entry['cc']),
+        ...body(at(entry, 'body', 'html'), at(entry, 'body', 'text')),
+        attachments: attachmentsOf(entry['attachments']),
+        ...(hasLabel(entry, 'DRAFT') && { draft: true }),
+      });
+    if (!message) return [];
+    const internetMessageId =
+      headerValue(entry, 'rfc822MessageId') ??
+      headerValue(entry, 'internetMessageId') ??
+      headerValue(entry, 'Message-ID');
+    return {
+      ...marksOf(entry),
+      message,
+      internetMessageId,
+      invitation: message.attachments.some(isInvitationAttachment),
+    };
+  });
   return entries.toSorted((left, right) => compareCodeUnits(left.message.sentAt, right.message.sentAt));
 }
 
 /** Of the messages of a conversation. */
-export function gmailIdsOutsideTrash(payload: unknown): readonly string[] {
+export function gmailIdsOutsideTrash(payload: unknown, label?: string): readonly string[] {
   return recordsOf(requireList(at(payload, 'emails'), 'mailbox', MAX_LISTED_MESSAGES))
-    .filter(({ labelIds }) => !itemsOf(labelIds).includes('TRASH'))
+    .filter((entry) => !hasLabel(entry, 'TRASH') && (label === undefined || hasLabel(entry, label)))
     .flatMap(({ messageId, id }) => providerId(messageId ?? id) ?? []);
 }
+
+const hasLabel = ({ labelIds }: PlainRecord, id: string) => itemsOf(labelIds).includes(id);
 
 function headOf(entry: PlainRecord, fallbackThreadId: string | null, now: string) {
   const id = providerId(entry['messageId'] ?? entry['id']);
@@ -131,15 +135,15 @@ function headOf(entry: PlainRecord, fallbackThreadId: string | null, now: string
   };
 }
 
-function marksOf({ labelIds, labels }: PlainRecord) {
+function marksOf(entry: PlainRecord) {
   return {
     labels: labelNames(
-      recordsOf(labels)
+      recordsOf(entry['labels'])
         .filter(({ type }) => type === 'user')
         .map(({ name }) => name),
     ),
-    unread: itemsOf(labelIds).includes('UNREAD'),
-    starred: itemsOf(labelIds).includes('STARRED'),
+    unread: hasLabel(entry, 'UNREAD'),
+    starred: hasLabel(entry, 'STARRED'),
   };
 }
 

@@ -141,6 +141,7 @@ export function outlookMessage(
         ? body(content, null)
         : body(null, content ?? entry['bodyPreview'])),
       attachments,
+      ...(entry['isDraft'] === true && { draft: true }),
     });
   if (!message) throw unexpectedAnswer('mailbox');
   const marks = marksOf(entry);

@@ -15,10 +15,12 @@ import { outlookMessagesIn } from './outlook-thread.ts';
 const GMAIL_BATCH_SIZE = 1000;
 /** Gmail shows what has one of these labels nowhere else, and deletes it in the end. */
 const GMAIL_HIDING = ['TRASH', 'SPAM'];
+const GMAIL_DRAFTS = 'DRAFT';
 
 interface ThreadActionRequest {
   readonly accountId: string;
   readonly folderId?: string;
+  readonly draftId?: string;
   readonly threadIds: readonly string[];
   readonly action: MailThreadAction;
 }
@@ -28,7 +30,7 @@ export async function applyThreadAction(
   lists: MailLists,
   request: ThreadActionRequest,
 ): Promise<void> {
-  const { accountId, folderId, threadIds, action } = request;
+  const { accountId, folderId, draftId, threadIds, action } = request;
   const { mail } = context.store;
   const connection = await context.connection('mail', accountId);
   if (action.kind === 'move' && [SCHEDULED_FOLDER, OUTLOOK_STARRED_FOLDER].includes(action.folderId)) {
@@ -38,11 +40,15 @@ export async function applyThreadAction(
   const isLabel = (id: string) =>
     mail.folders(accountId).some((one) => one.id === id && one.role === 'label');
   const filing = moves && connection.kind === 'gmail' ? gmailFiling(action, folderId, isLabel) : null;
+  const draftsFolder = mail.folders(accountId).find(({ role }) => role === 'drafts')?.id ?? '';
+  const isDiscarding = action.kind === 'trash' && (draftId !== undefined || folderId === draftsFolder);
   const messageIds = new Map<string, readonly string[]>();
   for (const id of threadIds) {
     const stored = mail.messages(accountId, id).map(({ message }) => message.id);
     const known = [...new Set([...(mail.thread(accountId, id)?.messageIds ?? []), ...stored])];
     const filed = moves ? await messagesToFile(context, connection, request, id, known[0] ?? id) : [];
+    if (isDiscarding && filed.length === 0)
+      throw new MailCalendarError('not_found', 'This draft is no longer available.');
     messageIds.set(id, filed.length > 0 ? filed : known);
   }
   try {
@@ -54,7 +60,11 @@ export async function applyThreadAction(
     lists.changed(accountId, { expire: true });
     throw error;
   }
-  if (moves) mail.removeFromListings(accountId, threadIds, filing?.leaves);
+  if (isDiscarding) {
+    // The rest of the conversation stays where it is.
+    for (const [threadId, ids] of messageIds) mail.forgetMessages(accountId, threadId, ids);
+    mail.removeFromListings(accountId, threadIds, [draftsFolder]);
+  } else if (moves) mail.removeFromListings(accountId, threadIds, filing?.leaves);
   else mail.updateSummaries(accountId, threadIds, (summary) => changedSummary(summary, action));
   // Stars and labels are folders too. A conversation that is being read stays in the list of unread ones.
   lists.changed(accountId, { expire: action.kind !== 'mark_read' });
@@ -64,12 +74,15 @@ export async function applyThreadAction(
 async function messagesToFile(
   context: ServiceContext,
   connection: MailCalendarConnection,
-  { folderId, action }: ThreadActionRequest,
+  { folderId, draftId, action }: ThreadActionRequest,
   threadId: string,
   firstMessageId: string,
 ): Promise<readonly string[]> {
+  if (draftId !== undefined) return [draftId];
   if (folderId === undefined) return [];
   if (connection.kind === 'outlook_mail') return heldBy(context, connection, folderId, threadId);
+  if (folderId === GMAIL_DRAFTS && action.kind === 'trash')
+    return outsideTrash(context, connection, firstMessageId, GMAIL_DRAFTS);
   const isIntoSpam = action.kind === 'move' && action.folderId === 'SPAM';
   return isIntoSpam && folderId !== 'TRASH' ? outsideTrash(context, connection, firstMessageId) : [];
 }
@@ -93,9 +106,10 @@ async function outsideTrash(
   context: ServiceContext,
   connection: MailCalendarConnection,
   messageId: string,
+  label?: string,
 ): Promise<readonly string[]> {
   const input = { messageId, scope: 'thread' };
-  return gmailIdsOutsideTrash(await context.read(connection, 'gmail_read_email', input));
+  return gmailIdsOutsideTrash(await context.read(connection, 'gmail_read_email', input), label);
 }
 
 function changedSummary(summary: MailThreadSummary, action: MailThreadAction): MailThreadSummary {

@@ -9,8 +9,12 @@ import type { MailLists } from './mail-lists.ts';
 import { OutlookThreadReader } from './outlook-thread.ts';
 import { outboxThread } from './queued-mail.ts';
 
-/** Holds how many of a conversation's messages were stored when the member last answered it. */
+/** Holds how many letters of a conversation were stored when the member last answered it. */
 export const answeredKey = (accountId: string, threadId: string) => `answered:${accountId}:${threadId}`;
+
+/** What was sent or received. */
+export const lettersOf = (entries: readonly MailMessageEntry[]) =>
+  entries.filter(({ message }) => !message.draft);
 
 type StoreMessages = (entries: readonly MailMessageEntry[]) => void;
 
@@ -42,7 +46,7 @@ export async function readThread(
   if (known && stored.length > 0 && context.isRunning(rest)) return threadOf(known.summary, stored);
   const answeredAt = accounts.state(answeredKey(accountId, threadId));
   // The lists do not tell of the member's own answer.
-  const hasAnswer = answeredAt === null || stored.length > Number(answeredAt);
+  const hasAnswer = answeredAt === null || lettersOf(stored).length > Number(answeredAt);
   if (known && hasAnswer && holdsAll(known, stored)) {
     // Gmail's lists do not tell an invitation from other mail.
     const { invitation } = summaryFromMessages(accountId, threadId, stored);
@@ -52,8 +56,13 @@ export async function readThread(
   const knownIds = known?.messageIds ?? [];
   const fetchThread = connection.kind === 'gmail' ? fetchGmailThread : fetchOutlookThread;
   let fetched: FetchedThread;
+  let edits: number;
   try {
-    fetched = await fetchThread(context, connection, threadId, knownIds);
+    // Read before the member discarded a draft, the conversation would still hold that.
+    do {
+      edits = lists.editsOf(accountId);
+      fetched = await fetchThread(context, connection, threadId, knownIds);
+    } while (edits !== lists.editsOf(accountId));
   } catch (error) {
     // Without a network, what was read before is better than nothing.
     if (!known || stored.length === 0 || error instanceof MailCalendarError) throw error;

@@ -23,14 +23,17 @@ const MAIL_STALE_MS = 120_000;
 const MAX_FRESH_VIEWS = 6;
 const MAX_SENT_PAGES = 4;
 
+/** All that lies there is from the member: a row names whom it is for. */
+const isOwnMail = ({ kind }: MailCalendarConnection, folderId: string) =>
+  (kind === 'gmail' ? ['SENT', 'DRAFT'] : ['sentitems', 'drafts']).includes(folderId);
+
 const sentView = ({ kind }: MailCalendarConnection): ListingKey => ({
   folderId: kind === 'gmail' ? 'SENT' : 'sentitems',
   filter: 'all',
 });
 
-/** Among the sent mail, a row names whom it went to. */
-const rowsOf = (threads: readonly MailThreadEntry[], isSent: boolean): MailThreadSummary[] =>
-  threads.map(({ summary, recipient }) => (isSent && recipient ? { ...summary, from: recipient } : summary));
+const rowsOf = (threads: readonly MailThreadEntry[], isOwn: boolean): MailThreadSummary[] =>
+  threads.map(({ summary, recipient }) => (isOwn && recipient ? { ...summary, from: recipient } : summary));
 
 /** Accounts, folders and their pages. First pages come from the copy, and are refreshed behind the member's back. */
 export class MailLists {
@@ -40,6 +43,11 @@ export class MailLists {
 
   constructor(context: ServiceContext) {
     this.#context = context;
+  }
+
+  /** Counts the member's changes, so that what was read meanwhile can be told to be out of date. */
+  editsOf(accountId: string): number {
+    return this.#edits.get(accountId) ?? 0;
   }
 
   async readableMail(accountId: string): Promise<MailCalendarConnection> {
@@ -82,12 +90,12 @@ export class MailLists {
       return { threads, nextCursor: null, total: null };
     }
     const connection = await this.readableMail(accountId);
-    const isSent = query.folderId === sentView(connection).folderId;
-    const shown = (summary: MailThreadSummary) => (isSent ? this.#addressed(connection, summary) : summary);
+    const isOwn = isOwnMail(connection, query.folderId);
+    const shown = (summary: MailThreadSummary) => (isOwn ? this.#addressed(connection, summary) : summary);
     if (query.search !== null || query.cursor !== null) {
       const { threads, nextPageToken, total } = await this.#fetchPage(connection, query);
       mail.putThreads(accountId, threads, context.now());
-      return { threads: rowsOf(threads, isSent).map(shown), nextCursor: nextPageToken, total };
+      return { threads: rowsOf(threads, isOwn).map(shown), nextCursor: nextPageToken, total };
     }
     const stored = mail.listing(accountId, query);
     if (!stored) await this.#syncListing(connection, query);
@@ -114,7 +122,7 @@ export class MailLists {
     return null;
   }
 
-  /** Among the sent mail, everything is from the member: a row names whom it went to, once the copy knows. */
+  /** Gmail's lists name no recipients: a row does once the copy knows. */
   #addressed(connection: MailCalendarConnection, summary: MailThreadSummary): MailThreadSummary {
     const own = this.#context.address(connection);
     const isOwn = ({ address }: ShownAddress) => normalAddress(address) === own;
@@ -146,7 +154,7 @@ export class MailLists {
 
   /** To be called after the member changed mail at the provider. With `expire`, each view is refreshed when next shown. */
   changed(accountId: string, { expire }: { readonly expire: boolean }): void {
-    this.#edits.set(accountId, (this.#edits.get(accountId) ?? 0) + 1);
+    this.#edits.set(accountId, this.editsOf(accountId) + 1);
     if (expire) this.#context.store.mail.expireListings(accountId);
     // The folders' unread counts and labels may have changed too.
     this.#context.store.accounts.setState(`folders:${accountId}`, '', this.#context.now());
@@ -180,17 +188,17 @@ export class MailLists {
     const { accountId } = query;
     return context.track(`listing:${accountId}:${folderId}:${filter}`, async () => {
       let page: ProviderThreadPage;
-      let edits: number | undefined;
+      let edits: number;
       // A page from before the member's action would bring back what they have just archived.
       do {
-        edits = this.#edits.get(accountId);
+        edits = this.editsOf(accountId);
         page = await this.#fetchPage(connection, query);
-      } while (edits !== this.#edits.get(accountId));
+      } while (edits !== this.editsOf(accountId));
       const before = mail.listing(accountId, query);
       const syncedAt = context.now();
       mail.putThreads(accountId, page.threads, syncedAt);
       mail.replaceListing(accountId, query, {
-        threads: rowsOf(page.threads, folderId === sentView(connection).folderId),
+        threads: rowsOf(page.threads, isOwnMail(connection, folderId)),
         nextCursor: page.nextPageToken,
         total: page.total,
         syncedAt,

@@ -13,7 +13,7 @@ import type { OutboxItem } from '../store/outbox.ts';
 import { assertAttachable } from './attachment-limits.ts';
 import { type Composition, draftCall, sendCall } from './compose.ts';
 import type { ServiceContext } from './context.ts';
-import { answeredKey } from './conversations.ts';
+import { answeredKey, lettersOf } from './conversations.ts';
 import { deliveryFailure } from './delivery-failure.ts';
 import { isAmongSent } from './late-mail.ts';
 import type { ForwardedFiles } from './forwarded-files.ts';
@@ -242,7 +242,7 @@ export class MailSender {
     void this.#context.background(this.#forwarded.release(draft.attachmentPaths));
     const threadId = mode === 'forward' ? undefined : this.#sourceOf(draft)?.message.threadId;
     if (threadId !== undefined) {
-      const stored = mail.messages(accountId, threadId).length;
+      const stored = lettersOf(mail.messages(accountId, threadId)).length;
       accounts.setState(answeredKey(accountId, threadId), String(stored), this.#context.now());
     }
     this.#lists.changed(accountId, { expire: true });

@@ -93,12 +93,13 @@ export const mail: Translation<typeof source> = {
   sendAt: 'Senden am',
   sendAtNote: 'Ist Ostrel dann geschlossen, wird sie beim nächsten Öffnen gesendet.',
   saveDraft: 'In Entwürfen speichern',
+  draft: 'Entwurf',
   draftSaved: 'In Entwürfen gespeichert.',
   continue: 'Weiterschreiben',
   draftStays: 'Sie schreiben an einer Kopie. Dieser Entwurf bleibt, bis Sie ihn löschen.',
   draftReplaced:
     'Sobald Sie ihn gesendet oder neu gespeichert haben, kommt dieser Entwurf in den Papierkorb.',
-  partial: 'Anhänge und Bcc-Empfänger wurden nicht übernommen. Fügen Sie sie bei Bedarf erneut hinzu.',
+  partial: 'Falls es Anhänge oder Bcc-Empfänger gab, fügen Sie sie erneut hinzu.',
   attachPicture: 'Das lässt sich nicht in den Text einfügen. Hängen Sie ein Bild mit der Büroklammer an.',
   fetchingAttachments: 'Die Anhänge des Originals werden heruntergeladen.',
   attachmentsMissing:

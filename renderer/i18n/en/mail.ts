@@ -90,11 +90,12 @@ export const mail = {
   sendAt: 'Send at',
   sendAtNote: 'If Ostrel is closed then, it is sent when you next open Ostrel.',
   saveDraft: 'Save in Drafts',
+  draft: 'Draft',
   draftSaved: 'Saved in Drafts.',
   continue: 'Continue writing',
   draftStays: 'You write on a copy. This draft stays until you delete it.',
   draftReplaced: 'Once you have sent or saved it again, this draft moves to Trash.',
-  partial: 'Attachments and Bcc recipients were not copied. Add them again if you need them.',
+  partial: 'If it had attachments or Bcc recipients, add them again.',
   attachPicture: 'This cannot be pasted into the text. Attach a picture with the paper clip.',
   fetchingAttachments: 'The original’s attachments are being downloaded.',
   attachmentsMissing:

@@ -93,11 +93,12 @@ export const mail: Translation<typeof source> = {
   sendAt: 'Enviar el',
   sendAtNote: 'Si Ostrel no está abierto a esa hora, el correo se enviará la próxima vez que se inicie.',
   saveDraft: 'Guardar en Borradores',
+  draft: 'Borrador',
   draftSaved: 'Guardado en Borradores.',
   continue: 'Seguir escribiendo',
   draftStays: 'Escribes en una copia. Este borrador se conserva hasta que lo elimines.',
   draftReplaced: 'Cuando lo envíes o lo guardes de nuevo, este borrador irá a la papelera.',
-  partial: 'No se han copiado los adjuntos ni los destinatarios en Cco. Añádelos de nuevo si los necesitas.',
+  partial: 'Si tenía adjuntos o destinatarios en Cco, añádelos de nuevo.',
   attachPicture: 'Esto no se puede pegar en el texto. Adjunta la imagen con el clip.',
   fetchingAttachments: 'Se están descargando los adjuntos del original.',
   attachmentsMissing:

@@ -93,11 +93,12 @@ export const mail: Translation<typeof source> = {
   sendAt: 'Envoyer le',
   sendAtNote: 'Si Ostrel est fermé à cette heure-là, l’e-mail partira à la prochaine ouverture.',
   saveDraft: 'Enregistrer dans les brouillons',
+  draft: 'Brouillon',
   draftSaved: 'Enregistré dans les brouillons.',
   continue: 'Reprendre la rédaction',
   draftStays: 'Vous rédigez une copie. Ce brouillon reste jusqu’à sa suppression.',
   draftReplaced: 'Une fois envoyé ou enregistré de nouveau, ce brouillon ira dans la corbeille.',
-  partial: 'Les pièces jointes et les destinataires en Cci n’ont pas été repris. Ajoutez-les si besoin.',
+  partial: 'S’il y avait des pièces jointes ou des destinataires en Cci, ajoutez-les de nouveau.',
   attachPicture: 'Impossible de coller cela dans le texte. Joignez une image avec le trombone.',
   fetchingAttachments: 'Les pièces jointes de l’original sont en cours de téléchargement.',
   attachmentsMissing:

@@ -98,12 +98,13 @@ export const mail: Translation<typeof source> = {
   sendAt: 'Verzenden op',
   sendAtNote: 'Is Ostrel dan gesloten, dan wordt de mail verzonden zodra je Ostrel weer opent.',
   saveDraft: 'Opslaan in Concepten',
+  draft: 'Concept',
   draftSaved: 'Opgeslagen in Concepten.',
   continue: 'Verder schrijven',
   draftStays: 'Je schrijft in een kopie. Dit concept blijft tot je het verwijdert.',
   draftReplaced:
     'Zodra je het hebt verzonden of opnieuw hebt opgeslagen, gaat dit concept naar de prullenbak.',
-  partial: 'Bijlagen en Bcc-ontvangers zijn niet overgenomen. Voeg ze zo nodig opnieuw toe.',
+  partial: 'Als er bijlagen of Bcc-ontvangers waren, voeg ze dan opnieuw toe.',
   attachPicture: 'Dit kan niet in de tekst worden geplakt. Voeg een afbeelding toe met de paperclip.',
   fetchingAttachments: 'De bijlagen van het origineel worden opgehaald.',
   attachmentsMissing:

@@ -93,11 +93,12 @@ export const mail: Translation<typeof source> = {
   sendAt: 'Enviar em',
   sendAtNote: 'Se o Ostrel estiver fechado a essa hora, o e-mail é enviado quando o voltar a abrir.',
   saveDraft: 'Guardar nos Rascunhos',
+  draft: 'Rascunho',
   draftSaved: 'Guardado nos Rascunhos.',
   continue: 'Continuar a escrever',
   draftStays: 'Escreve numa cópia. Este rascunho mantém-se até o eliminar.',
   draftReplaced: 'Depois de o enviar ou guardar de novo, este rascunho vai para o lixo.',
-  partial: 'Os anexos e os destinatários em Bcc não foram copiados. Volte a adicioná-los, se necessário.',
+  partial: 'Se tinha anexos ou destinatários em Bcc, volte a adicioná-los.',
   attachPicture: 'Isto não pode ser colado no texto. Anexe a imagem com o clipe.',
   fetchingAttachments: 'Os anexos do original estão a ser transferidos.',
   attachmentsMissing:

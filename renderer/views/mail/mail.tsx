@@ -136,6 +136,7 @@ function Mailboxes({ accounts }: { readonly accounts: readonly [MailAccount, ...
             list={list}
             selection={selection}
             opensOnMove={!stepwise}
+            ownDrafts={folder?.role === 'drafts' ? account.address : null}
             emptyText={t(
               search !== null && account.provider === 'outlook'
                 ? 'mail.noSubjectMatch'

@@ -10,7 +10,7 @@ import { classes } from '../../parts/classes.ts';
 import { ReadOn } from '../../parts/read-on.tsx';
 import { Empty, Failure, SkeletonRows } from '../../parts/states.tsx';
 import { dayText, localDay, momentText } from '../../rules/days.ts';
-import { nameOf } from '../mail-calendar/addresses.ts';
+import { isSameAddress, nameOf } from '../mail-calendar/addresses.ts';
 import { failureText, useCall, useLoaded, useRevision } from '../mail-calendar/calls.ts';
 import css from './mail.module.css';
 
@@ -61,11 +61,14 @@ interface ThreadListProps {
   /** The first one is where a range begins. */
   readonly selection: readonly string[];
   readonly opensOnMove: boolean;
+  /** In the drafts, a row that names the member's own address does not know yet whom it is for. */
+  readonly ownDrafts: string | null;
   readonly emptyText: string;
   readonly onSelect: (ids: readonly string[]) => void;
 }
 
-export function ThreadList({ list, selection, opensOnMove, emptyText, onSelect }: ThreadListProps) {
+export function ThreadList(props: ThreadListProps) {
+  const { list, selection, opensOnMove, ownDrafts, emptyText, onSelect } = props;
   const { t } = useTexts();
   const { value, failure } = list;
   const threads = value?.threads ?? [];
@@ -98,7 +101,10 @@ export function ThreadList({ list, selection, opensOnMove, emptyText, onSelect }
               onClick={(event) => select(index, event.shiftKey)}
               onKeyDown={(event) => onKeyDown(event, index)}
             >
-              <ThreadLines thread={thread} />
+              <ThreadLines
+                thread={thread}
+                isUnaddressed={ownDrafts !== null && isSameAddress(thread.from.address, ownDrafts)}
+              />
             </div>
           ))}
         </div>
@@ -116,7 +122,13 @@ export function ThreadList({ list, selection, opensOnMove, emptyText, onSelect }
   );
 }
 
-function ThreadLines({ thread }: { readonly thread: MailThreadSummary }) {
+function ThreadLines({
+  thread,
+  isUnaddressed,
+}: {
+  readonly thread: MailThreadSummary;
+  readonly isUnaddressed: boolean;
+}) {
   const texts = useTexts();
   const { t } = texts;
   const now = useNow();
@@ -126,7 +138,9 @@ function ThreadLines({ thread }: { readonly thread: MailThreadSummary }) {
     <>
       <p className={css.sender}>
         {thread.unread && <span className="visually-hidden">{t('mail.filters.unread')}</span>}
-        <bdi className={css.cut}>{nameOf(thread.from) || t('mail.noSender')}</bdi>
+        <bdi className={css.cut}>
+          {isUnaddressed ? t('mail.draft') : nameOf(thread.from) || t('mail.noSender')}
+        </bdi>
         {thread.messageCount > 1 && <span>{texts.numbers.format(thread.messageCount)}</span>}
         <span className={css.facts}>
           {thread.scheduled?.failure && (

@@ -54,6 +54,7 @@ function row(message: Message) {
     from: outlookPerson(message.from),
     toRecipients: message.to.map(outlookPerson),
     isRead: !message.unread,
+    isDraft: message.places.includes('drafts'),
     flag: { flagStatus: message.starred ? 'flagged' : 'notFlagged' },
     hasAttachments: message.attachments.length > 0,
     categories: message.labels,

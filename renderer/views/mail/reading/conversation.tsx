@@ -12,6 +12,7 @@ import { failureText, useCall, useServiceReading } from '../../mail-calendar/cal
 import { ThreadActions, type ThreadContext } from '../actions.tsx';
 import { Answer } from '../writing/answer.tsx';
 import { letterFromDraft, letterFromLink } from '../writing/letter.ts';
+import { useLetterDetails } from '../writing/letter-details.ts';
 import type { OpenLetter } from '../writing/new-mail.tsx';
 import { Message } from './message.tsx';
 import css from './reading.module.css';
@@ -89,10 +90,25 @@ export function Conversation({
     if (hasGone) leave();
   }, [hasGone]);
 
-  const draft = isDraft
-    ? thread?.messages.findLast(({ from }) => !from.address || isSameAddress(from.address, account.address))
-    : undefined;
-  const copy = thread && draft && letterFromDraft(thread, draft);
+  const isOwn = ({ from }: MailMessage) => !from.address || isSameAddress(from.address, account.address);
+  const draft =
+    thread?.messages.findLast((message) => message.draft) ??
+    // A copy from before drafts were marked.
+    (isDraft ? thread?.messages.findLast(isOwn) : undefined);
+  const details = useLetterDetails();
+  const resume = async () => {
+    if (!thread || !draft) return;
+    const saved = details.find(draft.id);
+    const source =
+      saved?.sourceThreadId &&
+      (await call('readThread', { accountId: account.id, threadId: saved.sourceThreadId }));
+    const answered = source && source.ok ? source.value.messages : [];
+    const known = saved && {
+      ...saved,
+      source: answered.find(({ id }) => id === saved.sourceMessageId),
+    };
+    onWrite(letterFromDraft(thread, draft, known));
+  };
   return (
     <>
       {isQueued ? (
@@ -144,14 +160,13 @@ export function Conversation({
             <SkeletonRows count={4} />
           ))}
       </div>
-      {copy ? (
+      {draft && (
         <div className={css.foot}>
-          <Button onClick={() => onWrite(copy)}>{t('mail.continue')}</Button>
-          <p>{t(copy.replaces ? 'mail.draftReplaced' : 'mail.draftStays')}</p>
+          <Button onClick={() => void resume()}>{t('mail.continue')}</Button>
+          <p>{t(draft.attachments.length === 0 ? 'mail.draftReplaced' : 'mail.draftStays')}</p>
         </div>
-      ) : (
-        thread && !isQueued && <Answer account={account} thread={thread} />
       )}
+      {thread && !isQueued && !isDraft && <Answer account={account} thread={thread} />}
     </>
   );
 }

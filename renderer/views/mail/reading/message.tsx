@@ -1,4 +1,4 @@
-import { FileText } from 'lucide-react';
+import { FileText, PencilLine } from 'lucide-react';
 import { useState } from 'react';
 import type {
   MailAccount,
@@ -10,6 +10,7 @@ import { useNow } from '../../../data/now.ts';
 import { useTexts } from '../../../i18n/context.tsx';
 import { Button } from '../../../parts/button.tsx';
 import { classes } from '../../../parts/classes.ts';
+import { Pill } from '../../../parts/status.tsx';
 import { useToast } from '../../../parts/toasts.tsx';
 import { momentText } from '../../../rules/days.ts';
 import { fileSizeText } from '../../../rules/files.ts';
@@ -61,6 +62,7 @@ export function Message({ account, message, isNewest, isQueued, onMailTo }: Mess
             </span>
           )}
         </span>
+        {message.draft && <Pill icon={PencilLine}>{t('mail.draft')}</Pill>}
         <time dateTime={message.sentAt}>{momentText(new Date(message.sentAt), now, texts)}</time>
       </button>
       {open &&

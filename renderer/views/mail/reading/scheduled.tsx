@@ -10,7 +10,7 @@ import { localClock, localDay, momentText } from '../../../rules/days.ts';
 import { failureText, useCall } from '../../mail-calendar/calls.ts';
 import { letterFromMessage } from '../writing/letter.ts';
 import type { OpenLetter } from '../writing/new-mail.tsx';
-import { useScheduledDetails } from '../writing/scheduled-details.ts';
+import { useLetterDetails } from '../writing/letter-details.ts';
 import css from './reading.module.css';
 
 /** When a mail goes out, or why it did not. */
@@ -25,7 +25,7 @@ export function ScheduledBar({
   const { t } = texts;
   const now = useNow();
   const call = useCall();
-  const details = useScheduledDetails();
+  const details = useLetterDetails();
   const [asking, setAsking] = useState(false);
   const { id, accountId, scheduled } = thread.summary;
   const [message] = thread.messages;

@@ -37,7 +37,7 @@ export function Answer({ account, thread }: { readonly account: MailAccount; rea
   );
   const [wasBegunHere, setBegunHere] = useState(false);
   const buttons = useRef<HTMLDivElement>(null);
-  const newest = thread.messages.at(-1);
+  const newest = thread.messages.findLast((message) => !message.draft);
   if (!newest) return null;
 
   if (!letter) {

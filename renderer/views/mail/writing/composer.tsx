@@ -20,7 +20,7 @@ import { addressesOf } from '../../mail-calendar/addresses.ts';
 import { failureText, useCall } from '../../mail-calendar/calls.ts';
 import { Editor, useFormats } from './editor.tsx';
 import { draftOf, hasContent, type Letter } from './letter.ts';
-import { useScheduledDetails } from './scheduled-details.ts';
+import { useLetterDetails } from './letter-details.ts';
 import css from './writing.module.css';
 
 type Purpose = 'send' | 'saveDraft';
@@ -48,7 +48,7 @@ export function Composer(props: ComposerProps) {
   const { desktop } = useRuntime();
   const call = useCall();
   const toast = useToast();
-  const scheduled = useScheduledDetails();
+  const details = useLetterDetails();
   const subjectId = useId();
   const editor = useRef<HTMLDivElement>(null);
   const formats = useFormats(editor);
@@ -94,11 +94,12 @@ export function Composer(props: ComposerProps) {
       return;
     }
     if (letter.replaces) {
-      const { accountId, threadId } = letter.replaces;
-      void call('applyThreadAction', { accountId, threadIds: [threadId], action: { kind: 'trash' } });
+      const { threadId, ...draft } = letter.replaces;
+      void call('applyThreadAction', { ...draft, threadIds: [threadId], action: { kind: 'trash' } });
     }
     const queuedId = 'queuedId' in outcome.value ? outcome.value.queuedId : null;
-    if (queuedId) scheduled.add(queuedId, { ...letter, bcc: addressesOf(draft.bcc) });
+    const keptId = 'draftId' in outcome.value ? outcome.value.draftId : queuedId;
+    if (keptId) details.add(keptId, { ...letter, bcc: addressesOf(draft.bcc) });
     const time = queuedId && draft.sendAt && momentText(new Date(draft.sendAt), new Date(), texts);
     const text = time
       ? t('mail.outbox.due', { time })

@@ -63,14 +63,17 @@ test('a link fills in no hidden recipient and no markup, and the result can be s
   expect(draft).toMatchObject({ to: people('a+b'), bcc: [], subject: 'One Two', html: '&#60;img&#62;' });
 });
 
+const continued = (...messages: MailMessage[]) =>
+  letterFromDraft(
+    { summary: { id: 't', accountId: 'a' }, messages } as unknown as MailThread,
+    messages.at(-1)!,
+  );
+
 test('only a draft that is whole in its letter is replaced by it', () => {
   const withFile = { ...message('me', ['ann']), html: 'Hi' };
-  const draft = { ...withFile, attachments: [] };
-  const replaced = (...messages: MailMessage[]) =>
-    letterFromDraft({ summary: { id: 't', accountId: 'a' }, messages } as unknown as MailThread, messages[0]!)
-      .replaces;
-  expect(replaced(draft)).toEqual({ accountId: 'a', threadId: 't' });
-  expect([replaced(draft, draft), replaced(withFile)]).toEqual([null, null]);
+  const replaces = { accountId: 'a', threadId: 't', draftId: 'm' };
+  expect(continued({ ...withFile, attachments: [] })).toMatchObject({ mode: 'new', replaces });
+  expect(continued(withFile).replaces).toBeNull();
 });
 
 test.each<[Partial<Letter>, boolean]>([

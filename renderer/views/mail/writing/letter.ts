@@ -9,12 +9,15 @@ import {
   commitAddresses,
   isSameAddress,
 } from '../../mail-calendar/addresses.ts';
+import { withoutQuote } from './quote.ts';
 
 /** A mail while it is being written. */
 export const LetterSchema = z.object({
   accountId: z.string(),
   mode: z.enum(['new', 'reply', 'reply_all', 'forward']),
   sourceMessageId: z.string().nullable(),
+  /** The conversation of that message. */
+  sourceThreadId: z.string().nullable().default(null),
   to: AddressesSchema,
   cc: AddressesSchema,
   bcc: AddressesSchema,
@@ -31,7 +34,10 @@ export const LetterSchema = z.object({
     .nullable()
     .default(null),
   /** The saved draft that goes to Trash once this letter is sent or saved. */
-  replaces: z.object({ accountId: z.string(), threadId: z.string() }).nullable().default(null),
+  replaces: z
+    .object({ accountId: z.string(), threadId: z.string(), draftId: z.string().optional() })
+    .nullable()
+    .default(null),
 });
 export type Letter = z.infer<typeof LetterSchema>;
 
@@ -49,6 +55,7 @@ export function blankLetter(accountId: string): Letter {
     accountId,
     mode: 'new',
     sourceMessageId: null,
+    sourceThreadId: null,
     ...nobody,
     ...content,
     sendAt: null,
@@ -81,6 +88,7 @@ export function answerTo(
     ...blankLetter(account.id),
     mode,
     sourceMessageId: source.id,
+    sourceThreadId: source.threadId,
     to: addressesOf(to),
     cc: addressesOf(mode === 'reply_all' ? copied : []),
     subject: `${mode === 'forward' ? 'Fwd' : 'Re'}: ${topicOf(source.subject)}`.slice(0, LIMITS.subject),
@@ -97,13 +105,33 @@ export function letterFromMessage(accountId: string, { to, cc, subject, html, te
   };
 }
 
-/** A draft with files, or among the messages of a conversation, is not replaced. */
-export function letterFromDraft({ summary, messages }: MailThread, draft: MailMessage): Letter {
-  const isWhole = messages.length === 1 && draft.attachments.length === 0;
+/** What a draft does not tell of itself, known where it was saved. */
+interface SavedAs extends Pick<Letter, 'mode' | 'bcc'> {
+  readonly source: MailMessage | undefined;
+}
+
+/** A draft among the messages of a conversation answers the one before it. One with files is not replaced. */
+export function letterFromDraft(
+  { summary, messages }: MailThread,
+  draft: MailMessage,
+  saved?: SavedAs,
+): Letter {
+  const { accountId, id: threadId } = summary;
+  const source =
+    saved?.source ?? messages.slice(0, messages.indexOf(draft)).findLast((message) => !message.draft);
+  const isToAll = draft.to.length + draft.cc.length > 1;
+  const letter = letterFromMessage(accountId, draft);
   return {
-    ...letterFromMessage(summary.accountId, draft),
-    isPartial: true,
-    replaces: isWhole ? { accountId: summary.accountId, threadId: summary.id } : null,
+    ...letter,
+    ...(source && {
+      mode: saved?.source ? saved.mode : isToAll ? 'reply_all' : 'reply',
+      sourceMessageId: source.id,
+      sourceThreadId: source.threadId,
+      html: withoutQuote(letter.html, source),
+    }),
+    ...(saved && { bcc: saved.bcc }),
+    isPartial: !saved || draft.attachments.length > 0,
+    replaces: draft.attachments.length === 0 ? { accountId, threadId, draftId: draft.id } : null,
   };
 }
 

@@ -54,7 +54,12 @@ export function useNewMail(accounts: readonly MailAccount[], current: MailAccoun
     />
   ) : (
     isOpen && (
-      <Dialog title={t('mail.new')} width={680} className={css.dialog} onClose={close}>
+      <Dialog
+        title={t(letter.mode === 'new' ? 'mail.new' : `mail.modes.${letter.mode}`)}
+        width={680}
+        className={css.dialog}
+        onClose={close}
+      >
         {accounts.length > 1 && letter.mode === 'new' && (
           <Select
             label={t('mail.account')}

@@ -7,16 +7,17 @@ const MAX_KEPT = 20;
 const DetailsSchema = LetterSchema.pick({
   mode: true,
   sourceMessageId: true,
+  sourceThreadId: true,
   bcc: true,
   attachmentPaths: true,
 });
 const KeptSchema = z.array(z.object({ id: z.string(), details: DetailsSchema }));
 
-/** What the Scheduled folder does not tell of a mail, kept so that it can be edited or tried again in full. */
-export function useScheduledDetails() {
+/** What the folders do not tell of a scheduled or saved mail, kept so that it can be taken up again in full. */
+export function useLetterDetails() {
   const { draft: kept, changeDraft } = useDraft('mail:scheduled', KeptSchema, () => []);
   return {
-    find: (queuedId: string) => kept.find(({ id }) => id === queuedId)?.details,
+    find: (sought: string) => kept.find(({ id }) => id === sought)?.details,
     add: (id: string, letter: Letter) =>
       changeDraft((all) => [{ id, details: DetailsSchema.parse(letter) }, ...all].slice(0, MAX_KEPT)),
   };
