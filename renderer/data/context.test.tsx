@@ -60,7 +60,7 @@ test('lists that wait for the first copy name the present reason until records c
     [{ cache: 'empty', proxyRefuses: true }, 'proxy_refuses'],
     [{ cache: 'unknown' }, 'loading'],
     [{ cache: 'empty', cacheObstacle: 'storage_full' }, 'storage_full'],
-    [{ cache: 'unknown', cacheArriving: true }, 'loading'],
+    [{ cache: 'unknown', cacheArriving: true, proxyRefuses: true }, 'loading'],
     [{ cache: 'empty' }, 'offline'],
     [{ cache: 'unknown', cacheUpdatedAt: null }, 'loading'],
   ] as const;

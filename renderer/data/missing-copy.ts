@@ -11,10 +11,12 @@ export type MissingCopy =
 export function missingCopy(before: MissingCopy | null, health: RuntimeHealth): MissingCopy | null {
   const { cache, cacheArriving, cacheObstacle, cacheUpdatedAt, proxyRefuses } = health;
   if (cache !== 'empty' && cache !== 'unknown') return null;
+  // A proxy may refuse new connections and leave those on which the copy comes in.
+  if (cacheArriving) return 'loading';
   if (proxyRefuses) return 'proxy_refuses';
   if (cache === 'empty') return cacheObstacle ?? 'offline';
   const isTriedAgain = before !== null && before !== 'proxy_refuses' && cacheUpdatedAt !== null;
-  return isTriedAgain && !cacheArriving ? before : 'loading';
+  return isTriedAgain ? before : 'loading';
 }
 
 /** What a list shows in place of the failure that most readings end in without a copy. They are repeated by themselves. */
