@@ -82,7 +82,7 @@ async function answer(
       'content-type': QUOTA_STREAM_CONTENT_TYPE,
       'x-ostrel-provider-content-type': contentType,
     },
-    stream: frameQuotaStream(body, snapshot),
+    stream: frameQuotaStream(before, body, snapshot),
   };
 }
 

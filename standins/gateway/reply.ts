@@ -63,17 +63,18 @@ export async function* writeAnswer(
 }
 
 export async function* frameQuotaStream(
+  before: UsageQuotaSnapshot,
   body: AsyncIterable<string>,
-  snapshot: () => UsageQuotaSnapshot,
+  after: () => UsageQuotaSnapshot,
 ): AsyncGenerator<Buffer> {
-  yield frame(SNAPSHOT_FRAME, Buffer.from(JSON.stringify(snapshot())));
+  yield frame(SNAPSHOT_FRAME, Buffer.from(JSON.stringify(before)));
   for await (const text of body) {
     const bytes = Buffer.from(text);
     for (let start = 0; start < bytes.length; start += MAX_FRAME_BYTES) {
       yield frame(DATA_FRAME, bytes.subarray(start, start + MAX_FRAME_BYTES));
     }
   }
-  yield frame(SNAPSHOT_FRAME, Buffer.from(JSON.stringify(snapshot())));
+  yield frame(SNAPSHOT_FRAME, Buffer.from(JSON.stringify(after())));
 }
 
 function frame(kind: number, payload: Buffer): Buffer {

@@ -28,6 +28,7 @@ const grants = {
   weeklyQuotas: z.array(GroupWeeklyQuotaRuleSchema),
 };
 
+const GrantsSchema = z.object(grants);
 export const GrantChangesSchema = z.strictObject(grants).partial();
 type GrantChanges = z.infer<typeof GrantChangesSchema>;
 
@@ -82,9 +83,10 @@ export function effectiveConfiguration(
   record: RowOf<'managed_configurations'>,
   libraryBranchIds: readonly string[] = [],
 ) {
-  const granted = z
-    .object(grants)
-    .parse({ ...DEFAULT_GRANTS, ...GrantChangesSchema.parse(record.effective_config) });
+  const granted = GrantsSchema.parse({
+    ...DEFAULT_GRANTS,
+    ...GrantChangesSchema.parse(record.effective_config),
+  });
   const {
     modelIds,
     mcpServerIds,
