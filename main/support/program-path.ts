@@ -1,3 +1,4 @@
+import { accessSync, constants } from 'node:fs';
 import { homedir } from 'node:os';
 import path from 'node:path';
 import process from 'node:process';
@@ -6,17 +7,29 @@ import { isWithin } from './contained-path.ts';
 /** npm adds such a folder for each one above a checkout. In a checkout below /tmp, anybody could make one there. */
 const NPM_FOLDER = /\/node_modules\//;
 
+/** Root may write anywhere, which says nothing of a folder. */
+function mayWrite(folder: string): boolean {
+  if (process.getuid?.() === 0) return false;
+  try {
+    accessSync(folder, constants.W_OK);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
 /**
  * Where to look for a program that the application runs by itself. An agent's command, which Linux keeps in a sandbox,
- * may have put one of that name into the home folder, or into the folder that a relative entry would mean.
+ * may have put one of that name wherever the member may write, or into the folder that a relative entry would mean.
  */
-export function programPath(environment: NodeJS.ProcessEnv): string | undefined {
+export function programPath(environment: NodeJS.ProcessEnv, isOpen = mayWrite): string | undefined {
   const { PATH } = environment;
   // oxlint-disable-next-line ostrel/real-system -- the agent engine uses it, too, and has no desktop layer to ask
   if (process.platform !== 'linux' || !PATH) return PATH;
   const home = environment['HOME'] || homedir();
   return PATH.split(path.delimiter)
     .filter((folder) => path.isAbsolute(folder) && !isWithin(home, folder) && !NPM_FOLDER.test(folder))
+    .filter((folder) => !isOpen(folder))
     .join(path.delimiter);
 }
 
