@@ -4,6 +4,7 @@ import process from 'node:process';
 import type { Writable } from 'node:stream';
 import { SupervisedProcess } from '../../main/support/child-process.ts';
 import { logFailure } from '../log.ts';
+import { shortWay } from './temporary-folder.ts';
 
 const STOP_GRACE_MS = 500;
 const SWEEP_INTERVAL_MS = 5_000;
@@ -32,7 +33,12 @@ export function commandEnvironment(additions: Readonly<Record<string, string>>):
     XDG_CONFIG_HOME: path.join(home, '.config'),
     XDG_CACHE_HOME: path.join(home, '.cache'),
   };
-  return { ...childEnvironment(additions), ...own };
+  const temporary = process.env['TMPDIR'] && shortWay(process.env['TMPDIR']);
+  return {
+    ...childEnvironment(additions),
+    ...own,
+    ...(temporary && { TMPDIR: temporary, TMP: temporary, TEMP: temporary }),
+  };
 }
 
 /**
