@@ -10,6 +10,7 @@ import type { HarnessSession } from '../../../../main/contracts/harness/sessions
 import type { HarnessSessionUiEntry } from '../../../../main/contracts/harness/ui-state.ts';
 import { isMeetingSummaryPrompt } from '../../../../main/contracts/meetings/summary-prompt.ts';
 import { parseTaskPrompt } from '../../../../main/contracts/work-items/launch-prompt.ts';
+import { useLasting } from '../../../data/delayed.ts';
 import { useTexts } from '../../../i18n/context.tsx';
 import { IconButton, LinkButton } from '../../../parts/button.tsx';
 import { CopyButton } from '../../../parts/copy-button.tsx';
@@ -23,6 +24,8 @@ import css from './conversation.module.css';
 import { FileChips, NamedFiles } from './files.tsx';
 import { RelayedMessage } from './relayed.tsx';
 import { hasBrokenOff, textOf } from './turns.ts';
+
+const SLOW_MS = 2000;
 
 interface PromptTurnProps {
   readonly session: HarnessSession;
@@ -113,6 +116,8 @@ export function OutgoingPrompt({ sessionId, send }: OutgoingPromptProps) {
     await chats.outbox(sessionId).recover();
     await chats.conversation(sessionId).reload();
   };
+  // A network that has just gone silent is noticed only after a while.
+  const isSlow = useLasting(send.deliveryState === 'pending', SLOW_MS);
   const { text, attachmentHandleIds, workspaceReferenceIds } = send.prompt;
   const files = [...attachmentHandleIds, ...workspaceReferenceIds];
   return (
@@ -124,6 +129,10 @@ export function OutgoingPrompt({ sessionId, send }: OutgoingPromptProps) {
           <CloudUpload size={14} strokeWidth={1.75} aria-hidden="true" />
           {t('chats.unconfirmed')}
           <LinkButton onClick={() => void check()}>{t('chats.checkAgain')}</LinkButton>
+        </p>
+      ) : isSlow ? (
+        <p className={css.state} role="status">
+          {t('tasks.sending')}
         </p>
       ) : (
         <div className={css.actions} />
