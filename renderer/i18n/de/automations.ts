@@ -55,6 +55,7 @@ export const automations: Translation<typeof source> = {
   },
   states: {
     failed: 'Nicht gestartet',
+    taskFailed: 'Aufgabe fehlgeschlagen',
     checkFailed: 'Vorprüfung fehlgeschlagen',
     checkFails: 'Vorprüfung scheitert wiederholt',
     noTemplate: 'Vorlage fehlt',

@@ -51,6 +51,7 @@ export const automations = {
   },
   states: {
     failed: 'Did not start',
+    taskFailed: 'Task failed',
     checkFailed: 'The check failed',
     checkFails: 'The check keeps failing',
     noTemplate: 'Template is gone',

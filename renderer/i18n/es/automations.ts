@@ -55,6 +55,7 @@ export const automations: Translation<typeof source> = {
   },
   states: {
     failed: 'No ha empezado',
+    taskFailed: 'Tarea fallida',
     checkFailed: 'La comprobación ha fallado',
     checkFails: 'La comprobación sigue fallando',
     noTemplate: 'Falta la plantilla',

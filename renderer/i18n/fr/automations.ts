@@ -54,6 +54,7 @@ export const automations: Translation<typeof source> = {
   },
   states: {
     failed: 'N’a pas démarré',
+    taskFailed: 'Échec d’une tâche',
     checkFailed: 'La vérification a échoué',
     checkFails: 'La vérification échoue toujours',
     noTemplate: 'Modèle introuvable',

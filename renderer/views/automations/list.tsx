@@ -13,6 +13,7 @@ import { useToast } from '../../parts/toasts.tsx';
 import css from './automations.module.css';
 import { automationFaultText, settingsOf, useAutomationCommands, type Automation } from './commands.ts';
 import { AutomationFacts } from './facts.tsx';
+import { useFailedTasks } from './failed-tasks.ts';
 import { AutomationForm } from './form.tsx';
 import { ApprovalNotice, FailureNotice } from './notices.tsx';
 import { useReview } from './review.tsx';
@@ -30,15 +31,18 @@ interface AutomationListProps {
 /** What waits for the member, from any project; then what starts by itself in this one. */
 export function AutomationList({ project, mine = false }: AutomationListProps) {
   const { t } = useTexts();
-  const { userId } = useAccount();
+  const { userId, userName } = useAccount();
   const toast = useToast();
   const knowsOnlyOwn = useIsCloudUnreachable();
   const { save } = useAutomationCommands();
-  const { value, fault, reload } = useReading('projects.automations', { projectId: project.id });
+  const { value: listed, fault, reload } = useReading('projects.automations', { projectId: project.id });
   const { projects } = useCurrentProject();
   const { own, failures, waiting } = useCurrentOwnAutomations();
   const [open, setOpen] = useState<{ readonly action: RowAction; readonly id: string } | null>(null);
   const { review, dialog } = useReview();
+  const failedTaskOf = useFailedTasks();
+  // A network that swallows requests would keep the member waiting for what lies on this computer.
+  const value = listed ?? (knowsOnlyOwn ? ownOnly(own, project.id, userName) : undefined);
   const rows = value
     ?.filter(
       ({ ownerId, runMode, ownCopy }) => !mine || (runMode === 'each_member' ? ownCopy : ownerId === userId),
@@ -115,6 +119,7 @@ export function AutomationList({ project, mine = false }: AutomationListProps) {
                 automation={automation}
                 own={ownOf(automation)}
                 hasFailed={failures.some((run) => run.automationId === ownId(automation))}
+                failedTask={failedTaskOf(automation)}
                 onAction={(action) => void act(automation, action)}
               />
             ))}
@@ -133,6 +138,13 @@ export function AutomationList({ project, mine = false }: AutomationListProps) {
       )}
     </div>
   );
+}
+
+function ownOnly(own: readonly TaskRecurrence[], projectId: string, ownerName: string): Automation[] {
+  const asListed = { projectId, ownerName, editable: false, runMode: 'one_person', ownCopy: null } as const;
+  return own
+    .filter((automation) => automation.projectId === projectId)
+    .map((automation) => ({ ...automation, ...asListed }));
 }
 
 /** What the member's own computer runs of it has an id of its own where each member runs a copy. */

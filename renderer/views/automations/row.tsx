@@ -14,10 +14,11 @@ import { AUTOMATION_CHECK_ALERT_FAILURES } from '../../../main/contracts/automat
 import type { TaskRecurrence } from '../../../main/contracts/automations/recurrence.ts';
 import type { ProjectView } from '../../../main/contracts/product-api/projects/views.ts';
 import { useAccount } from '../../app/account.tsx';
+import { useNavigation } from '../../app/route.tsx';
 import { useNow } from '../../data/now.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import type { Translate } from '../../i18n/texts.ts';
-import { IconButton } from '../../parts/button.tsx';
+import { IconButton, LinkButton } from '../../parts/button.tsx';
 import { PersonMark } from '../../parts/marks.tsx';
 import { MenuItem, MenuLine } from '../../parts/menu.tsx';
 import { MoreMenu } from '../../parts/more-menu.tsx';
@@ -25,6 +26,7 @@ import { Pill, type Tone } from '../../parts/status.tsx';
 import { runnerApprovalRowText } from '../../rules/automations.ts';
 import { momentText } from '../../rules/days.ts';
 import css from './automations.module.css';
+import type { Task } from '../tasks/task.ts';
 import type { Automation } from './commands.ts';
 import { nextRuns, scheduleText } from './schedule.ts';
 
@@ -36,17 +38,21 @@ interface RowProps {
   /** What the member's own computer runs of it. */
   readonly own: TaskRecurrence | undefined;
   readonly hasFailed: boolean;
+  /** What it started and an agent could not finish. */
+  readonly failedTask: Task | undefined;
   readonly onAction: (action: RowAction) => void;
 }
 
-export function AutomationRow({ project, automation, own, hasFailed, onAction }: RowProps) {
+export function AutomationRow(props: RowProps) {
+  const { project, automation, own, hasFailed, failedTask, onAction } = props;
   const texts = useTexts();
   const { t } = texts;
   const { userId } = useAccount();
   const now = useNow();
   const { id, title, ownerId, ownerName, runMode, editable, active, check, schedule } = automation;
   const owner = project.members.find((member) => member.id === ownerId);
-  const state = stateOf(automation, own, hasFailed, userId, t);
+  const { go } = useNavigation();
+  const state = stateOf({ automation, own, hasFailed, hasFailedTask: failedTask !== undefined, userId }, t);
   const [next] = state.runs ? nextRuns(automation, now, 1) : [];
   const isAfterMeeting = state.runs && schedule.kind === 'after_meeting';
   const kind = automation.templateKind === 'workflow_template' ? 'workflow' : 'task';
@@ -78,6 +84,15 @@ export function AutomationRow({ project, automation, own, hasFailed, onAction }:
         <Pill tone={state.tone} {...(state.icon && { icon: state.icon })}>
           {state.text}
         </Pill>
+        {failedTask && (
+          <LinkButton
+            className={css.open}
+            title={failedTask.title}
+            onClick={() => go({ view: 'tasks', taskId: failedTask.id })}
+          >
+            {t('taskAgent.openTask')}
+          </LinkButton>
+        )}
       </td>
       <td className={css.actions}>
         <div>
@@ -123,13 +138,13 @@ interface State {
   readonly runs: boolean;
 }
 
-function stateOf(
-  { active, runnerApprovals, templateSnapshot, check }: Automation,
-  own: TaskRecurrence | undefined,
-  hasFailed: boolean,
-  userId: string,
-  t: Translate,
-): State {
+interface Signs extends Pick<RowProps, 'automation' | 'own' | 'hasFailed'> {
+  readonly hasFailedTask: boolean;
+  readonly userId: string;
+}
+
+function stateOf({ automation, own, hasFailed, hasFailedTask, userId }: Signs, t: Translate): State {
+  const { active, runnerApprovals, templateSnapshot, check } = automation;
   const critical = (text: string, runs: boolean) =>
     ({ tone: 'critical', icon: CircleAlert, text, runs }) as const;
   if (!active) return { tone: 'quiet', text: t('projects.off'), runs: false };
@@ -149,6 +164,7 @@ function stateOf(
     const names = undecided.map(({ name }) => name);
     return { tone: 'warning', icon: Hand, text: runnerApprovalRowText({ you, state, names }, t), runs };
   }
+  if (hasFailedTask) return critical(t('automations.states.taskFailed'), runs);
   if (failedChecks > 0) {
     return { tone: 'warning', icon: CircleAlert, text: t('automations.states.checkFailed'), runs };
   }
