@@ -47,8 +47,8 @@ export const library: Translation<typeof source> = {
   ownVersion: 'Ihre Fassung',
   share: 'Teilen',
   shareTitle: '„{title}“ teilen',
-  shareIsCopy:
-    'Wer es bekommt, erhält eine eigene Kopie. Spätere Änderungen kommen dort nicht an, und die Einträge eines Boards bleiben bei Ihrem.',
+  shareIsCopy: 'Wer es bekommt, erhält eine eigene Kopie. Spätere Änderungen kommen dort nicht an.',
+  shareKeepsItems: 'Die Einträge des Boards bleiben bei Ihrem.',
   shareWith: 'Teilen mit',
   chooseSomebody: 'Jemanden auswählen',
   sharedWith: 'Geteilt mit',

@@ -44,8 +44,8 @@ export const library = {
   ownVersion: 'Your version',
   share: 'Share',
   shareTitle: 'Share “{title}”',
-  shareIsCopy:
-    'A colleague gets a copy of their own. Later changes don’t reach it, and a board’s items stay with yours.',
+  shareIsCopy: 'A colleague gets a copy of their own. Later changes don’t reach it.',
+  shareKeepsItems: 'The board’s items stay with yours.',
   shareWith: 'Share with',
   chooseSomebody: 'Choose somebody',
   sharedWith: 'Shared with',

@@ -47,8 +47,8 @@ export const library: Translation<typeof source> = {
   ownVersion: 'Tu versión',
   share: 'Compartir',
   shareTitle: 'Compartir «{title}»',
-  shareIsCopy:
-    'Quien lo recibe obtiene una copia propia. Los cambios posteriores no le llegan, y los elementos de un tablero se quedan en el tuyo.',
+  shareIsCopy: 'Quien lo recibe obtiene una copia propia. Los cambios posteriores no le llegan.',
+  shareKeepsItems: 'Los elementos del tablero se quedan en el tuyo.',
   shareWith: 'Compartir con',
   chooseSomebody: 'Elige a alguien',
   sharedWith: 'Compartido con',

@@ -47,8 +47,8 @@ export const library: Translation<typeof source> = {
   ownVersion: 'Votre version',
   share: 'Partager',
   shareTitle: 'Partager « {title} »',
-  shareIsCopy:
-    'Votre collègue reçoit sa propre copie. Les modifications ultérieures ne l’atteignent pas, et les éléments d’un tableau restent dans le vôtre.',
+  shareIsCopy: 'Votre collègue reçoit sa propre copie. Les modifications ultérieures ne l’atteignent pas.',
+  shareKeepsItems: 'Les éléments du tableau restent dans le vôtre.',
   shareWith: 'Partager avec',
   chooseSomebody: 'Choisir quelqu’un',
   sharedWith: 'Partagé avec',

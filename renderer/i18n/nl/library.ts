@@ -47,8 +47,8 @@ export const library: Translation<typeof source> = {
   ownVersion: 'Jouw versie',
   share: 'Delen',
   shareTitle: '‘{title}’ delen',
-  shareIsCopy:
-    'Een collega krijgt een eigen kopie. Latere wijzigingen bereiken die niet, en de items van een bord blijven bij het jouwe.',
+  shareIsCopy: 'Een collega krijgt een eigen kopie. Latere wijzigingen bereiken die niet.',
+  shareKeepsItems: 'De items van het bord blijven bij het jouwe.',
   shareWith: 'Delen met',
   chooseSomebody: 'Kies iemand',
   sharedWith: 'Gedeeld met',

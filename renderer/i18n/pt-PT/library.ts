@@ -47,8 +47,8 @@ export const library: Translation<typeof source> = {
   ownVersion: 'A sua versão',
   share: 'Partilhar',
   shareTitle: 'Partilhar «{title}»',
-  shareIsCopy:
-    'Quem o recebe fica com uma cópia própria. As alterações posteriores não chegam a ela, e os itens de um quadro ficam no seu.',
+  shareIsCopy: 'Quem o recebe fica com uma cópia própria. As alterações posteriores não chegam a ela.',
+  shareKeepsItems: 'Os itens do quadro ficam no seu.',
   shareWith: 'Partilhar com',
   chooseSomebody: 'Escolher alguém',
   sharedWith: 'Partilhado com',

@@ -143,7 +143,7 @@ export function ItemActions({ chosen, onOpen }: ItemActionsProps) {
           </>
         )}
       </MoreMenu>
-      {layer === 'share' && <ShareDialog branchId={item.id} title={item.title} onClose={close} />}
+      {layer === 'share' && <ShareDialog item={item} onClose={close} />}
       {layer === 'make' && <Make chosen={chosen} onClose={close} />}
       {layer === 'delete' && (
         <Confirmation

@@ -7,17 +7,18 @@ import { PersonMark } from '../../parts/marks.tsx';
 import { PersonPicker } from '../../parts/person-picker.tsx';
 import { CloudButton } from '../tasks/cloud-button.tsx';
 import { useLibraryCommand } from './commands.ts';
+import type { LibraryItem } from './items.ts';
 import css from './library.module.css';
 import { useShares } from './shares.ts';
 
 interface ShareDialogProps {
-  readonly branchId: string;
-  readonly title: string;
+  readonly item: Pick<LibraryItem, 'id' | 'title' | 'componentType'>;
   readonly onClose: () => void;
 }
 
 /** Offers an item to colleagues, and shows who has been offered it. */
-export function ShareDialog({ branchId, title, onClose }: ShareDialogProps) {
+export function ShareDialog({ item, onClose }: ShareDialogProps) {
+  const { id: branchId, title, componentType } = item;
   const { t } = useTexts();
   const execute = useLibraryCommand();
   const [recipientUserId, setRecipient] = useState<string | null>(null);
@@ -34,7 +35,9 @@ export function ShareDialog({ branchId, title, onClose }: ShareDialogProps) {
   };
   return (
     <Dialog title={t('library.shareTitle', { title })} width={480} short onClose={onClose}>
-      <p>{t('library.shareIsCopy')}</p>
+      <p>
+        {t('library.shareIsCopy')} {componentType === 'workflow_template' && t('library.shareKeepsItems')}
+      </p>
       <div className={css.share}>
         <PersonPicker
           label={t('library.shareWith')}
