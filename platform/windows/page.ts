@@ -1,4 +1,4 @@
-import { settlesWithin, sleep } from '../../main/support/wait.ts';
+import { settlesWithin } from '../../main/support/wait.ts';
 import { ListenerSet } from '../../main/contracts/values/listeners.ts';
 import type { PageTarget } from '../chromium/page-targets.ts';
 import type { Detail, ProtocolSession } from '../chromium/protocol.ts';
@@ -46,6 +46,8 @@ class PageFrame implements Frame {
 
 const MAX_RELOAD_ATTEMPTS = 50;
 const RELOAD_RETRY_MS = 100;
+/** On a busy machine a document takes its time, and one more reload would begin anew. */
+const RELOAD_MS = 20_000;
 const END_MS = 3_000;
 
 const FAILED = -2;
@@ -249,21 +251,25 @@ export class ViewPage implements SessionPage {
     });
     const late = await installed;
     // The first document can get ahead of its scripts. It is loaded again before any listener is notified.
-    if (late || this.address !== '') void this.#reloadFirstDocument(target.session);
+    if (late || this.address !== '') void this.#replaceFirstDocument(target.session);
     else this.#installed = true;
   }
 
-  /** The browser refuses a reload while it is still committing the document, and without one the window never shows. */
-  async #reloadFirstDocument(session: ProtocolSession): Promise<void> {
-    for (let attempt = 0; attempt < MAX_RELOAD_ATTEMPTS && !this.destroyed; attempt += 1) {
-      try {
-        await session.send('Page.reload');
-        break;
-      } catch {
-        await sleep(RELOAD_RETRY_MS);
-      }
-    }
+  /**
+   * Reloads until another document has come, since the window would stay empty with the first one. The browser refuses
+   * this while it is still committing the document, and its answer can come after the new one.
+   */
+  async #replaceFirstDocument(session: ProtocolSession): Promise<void> {
     this.#installed = true;
+    const load = this.#load;
+    const isWaiting = () => !this.destroyed && this.#load === load && load?.committed === false;
+    for (let attempt = 0; attempt < MAX_RELOAD_ATTEMPTS && isWaiting(); attempt += 1) {
+      const accepted = await session.send('Page.reload').then(
+        () => true,
+        () => false,
+      );
+      if (isWaiting()) await settlesWithin(load!.promise, accepted ? RELOAD_MS : RELOAD_RETRY_MS);
+    }
   }
 
   #watchDocuments({ id, session }: PageTarget): void {
