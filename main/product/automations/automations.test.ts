@@ -1,9 +1,10 @@
 // The scheduler, the store, the product's reads and the backend together.
 import { randomUUID } from 'node:crypto';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { startBackend } from '../../../standins/backend/main.ts';
 import { steppedScheduler } from '../../automations/testing/world.ts';
 import type { AutomationCheckResult } from '../../automations/scripts/check.ts';
+import { systemScheduler } from '../../support/deadline.ts';
 import { testFolder } from '../../support/testing/folder.ts';
 import { signedInDesktop, type TestDesktop } from '../testing/desktop.ts';
 
@@ -102,6 +103,20 @@ test('a task that starts offline shows at once, and once, before and after the c
   expect(await openTasks(mara, 'Weekly stock check')).toMatchObject([{ id: shown.id, dueOn: shown.dueOn }]);
   await pass();
   expect(outbox()).toEqual([]);
+});
+
+test('in a silent network, the member’s own automations come from this computer', async () => {
+  const { mara, saved } = await world('Weekly stock check');
+  await schedulerOf(mara).pass();
+  mara.network.fetch = () => new Promise(() => undefined);
+  const schedule = systemScheduler.schedule.bind(systemScheduler);
+  const waits = vi
+    .spyOn(systemScheduler, 'schedule')
+    .mockImplementation((delay, run) => schedule(delay === 10_000 ? 0 : delay, run));
+  onTestFinished(() => waits.mockRestore());
+  expect((await mara.ask('tasks.recurrences', { taskId: null })).value).toContainEqual(
+    expect.objectContaining({ id: saved.id }),
+  );
 });
 
 test('a workflow gets the same rows here and in the cloud', async () => {

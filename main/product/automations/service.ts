@@ -8,8 +8,12 @@ import type { SaveTaskRecurrence } from '../../contracts/product-api/tasks/recur
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
 import { AutomationResolutionConflict } from '../../local-data/automations.ts';
 import type { CollaborationRepository } from '../../repositories/collaboration.ts';
+import { systemScheduler } from '../../support/deadline.ts';
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';
 import type { AgentCatalogue } from '../library/agent-resources.ts';
+
+/** A network that swallows requests fails them only after a minute, and this computer knows the member's own automations. */
+const PATIENCE_MS = 10_000;
 
 interface AutomationServiceOptions {
   readonly context: CloudProductContext;
@@ -57,24 +61,32 @@ export class CloudAutomationService {
 
   listTaskRecurrences(templateId: string | null) {
     return this.#context.run(async () => {
-      const { cloud } = this.#options;
       const { organizationId } = await this.#context.active();
-      try {
-        const [automations, checks] = await Promise.all([
-          cloud.listTaskRecurrences(organizationId, templateId),
-          cloud.listAutomationChecks(organizationId).catch(() => []),
-        ]);
-        const states = new Map(checks.map((state) => [state.automationId, state]));
-        return automations.map((automation) => withAutomationCheck(automation, states.get(automation.id)));
-      } catch (error) {
-        if (!isCloudTransportUnavailable(error)) throw error;
-        const { automationStore, scope } = this.#context.readableLocalAccess();
-        const stored = automationStore.list(scope);
-        return stored.filter(
-          ({ templateBranchId }) => templateId === null || templateBranchId === templateId,
-        );
-      }
+      const silence = Promise.withResolvers<null>();
+      const stopWaiting = systemScheduler.schedule(PATIENCE_MS, () => silence.resolve(null));
+      const listed = await Promise.race([this.#listed(organizationId, templateId), silence.promise]);
+      stopWaiting();
+      if (listed) return listed;
+      const { automationStore, scope } = this.#context.readableLocalAccess();
+      const stored = automationStore.list(scope);
+      return stored.filter(({ templateBranchId }) => templateId === null || templateBranchId === templateId);
     });
+  }
+
+  /** Null while the cloud is out of reach. */
+  async #listed(organizationId: string, templateId: string | null) {
+    const { cloud } = this.#options;
+    try {
+      const [automations, checks] = await Promise.all([
+        cloud.listTaskRecurrences(organizationId, templateId),
+        cloud.listAutomationChecks(organizationId).catch(() => []),
+      ]);
+      const states = new Map(checks.map((state) => [state.automationId, state]));
+      return automations.map((automation) => withAutomationCheck(automation, states.get(automation.id)));
+    } catch (error) {
+      if (isCloudTransportUnavailable(error)) return null;
+      throw error;
+    }
   }
 
   reviewAutomation(automationId: string) {

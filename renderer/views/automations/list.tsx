@@ -4,6 +4,7 @@ import type { ProjectView } from '../../../main/contracts/product-api/projects/v
 import { useAccount } from '../../app/account.tsx';
 import { useCurrentProject } from '../../app/current-project.ts';
 import { useIsCloudUnreachable, useReading } from '../../data/context.tsx';
+import { useLasting } from '../../data/delayed.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { Confirmation, Dialog, DialogActions } from '../../parts/dialog.tsx';
@@ -21,6 +22,7 @@ import { AutomationRow, type RowAction } from './row.tsx';
 import { RunnerChoice } from './runner.tsx';
 import { useCurrentOwnAutomations } from './waiting.ts';
 
+const PATIENCE_MS = 10_000;
 const COLUMNS = ['name', 'runsFor', 'schedule', 'nextRun', 'status'] as const;
 
 interface AutomationListProps {
@@ -42,7 +44,9 @@ export function AutomationList({ project, mine = false }: AutomationListProps) {
   const { review, dialog } = useReview();
   const failedTaskOf = useFailedTasks();
   // A network that swallows requests would keep the member waiting for what lies on this computer.
-  const value = listed ?? (knowsOnlyOwn ? ownOnly(own, project.id, userName) : undefined);
+  const isLate = useLasting(!listed && !fault, PATIENCE_MS);
+  const onDevice = ownOnly(own, project.id, userName);
+  const value = listed ?? ((knowsOnlyOwn || isLate) && onDevice.length > 0 ? onDevice : undefined);
   const rows = value
     ?.filter(
       ({ ownerId, runMode, ownCopy }) => !mine || (runMode === 'each_member' ? ownCopy : ownerId === userId),
