@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { useCurrentProject } from '../../app/current-project.ts';
 import { NavigationProvider, useNavigation } from '../../app/route.tsx';
 import { after, click, control, refusal, showPage, type, value } from '../../testing/page.tsx';
 import { ChatsProvider } from '../chats/state/context.tsx';
@@ -147,11 +148,22 @@ test('a colleague’s new item on another board does not change the one that sho
 
 const [SUPPLIERS, FAIR] = ['0b0e7a52-6c1d-4a0e-9d55-3f6f0c0a1e01', '0b0e7a52-6c1d-4a0e-9d55-3f6f0c0a1e02'];
 
-test('an item that is opened from elsewhere brings its own board and project', async () => {
-  const Link = () => {
+test('an item that is opened from elsewhere brings its own board and project, and leaves the others as they were', async () => {
+  const Links = () => {
     const { go } = useNavigation();
-    return <button onClick={() => go({ view: 'monitor', workflowId: 'w2' })}>Hall 4</button>;
+    const { choose } = useCurrentProject();
+    const goBack = () => {
+      choose(SUPPLIERS);
+      go({ view: 'monitor' });
+    };
+    return (
+      <>
+        <button onClick={() => go({ view: 'monitor', workflowId: 'w2' })}>Hall 4</button>
+        <button onClick={goBack}>Back</button>
+      </>
+    );
   };
+  const templates = ['Onboarding', 'Stands'].map((title) => ({ id: title, title, entityIcon: 'box' }));
   const chosen: unknown[] = [];
   const item = {
     branchId: 'Stands',
@@ -161,7 +173,7 @@ test('an item that is opened from elsewhere brings its own board and project', a
   await showPage(
     <ChatsProvider>
       <NavigationProvider>
-        <Link />
+        <Links />
         <Monitor />
       </NavigationProvider>
     </ChatsProvider>,
@@ -173,20 +185,24 @@ test('an item that is opened from elsewhere brings its own board and project', a
         chosen.push(change);
         return value(null);
       },
+      'library.list': () => value({ items: templates, nextCursor: null }),
       'tasks.load': () => value({ id: 't1', projectId: FAIR }),
-      'workflowBoards.request': ({ action, workflowId }: { action: string; workflowId?: string }) =>
-        value({
-          ...(action === 'catalogue' && {
-            catalogue: ['Onboarding', 'Stands'].map((title) => ({ title, templateBranchId: title })),
-          }),
+      'workflowBoards.request': ({ action, workflowId, projectId }: Record<string, string>) => {
+        const title = projectId === FAIR ? 'Stands' : 'Onboarding';
+        return value({
+          ...(action === 'catalogue' && { catalogue: [{ title, templateBranchId: title }] }),
           ...(action === 'context' && workflowId === 'w2' && { context: item }),
-        }),
+        });
+      },
     },
     new TestRuntime().desktop,
   );
+  const shown = () => document.querySelector('[role=combobox]')?.textContent;
   await click('Hall 4');
-  expect(document.querySelector('[role=combobox]')?.textContent).toBe('Stands');
+  expect(shown()).toBe('Stands');
   expect(JSON.stringify(chosen)).toContain(FAIR);
+  await click('Back');
+  expect(shown()).toBe('Onboarding');
 });
 
 test('a board whose last item is finished still names its items', async () => {

@@ -11,7 +11,7 @@ const BOARD_KEY = 'monitor-board';
 
 interface ChosenBoard {
   readonly branchId: string;
-  /** Where it was chosen. */
+  /** Where it was chosen; undefined when it came with an item. */
   readonly projectId: string | undefined;
 }
 
@@ -115,6 +115,8 @@ export function useShownBoard(projectId: string | undefined) {
     choices,
     board,
     choose: (branchId: string | null) => choose(branchId === null ? null : { branchId, projectId }),
+    /** The item's project becomes the current one only after this. */
+    chooseOfItem: (branchId: string) => choose({ branchId, projectId: undefined }),
   };
 }
 

@@ -38,7 +38,7 @@ export default function Monitor() {
   const offline = useIsOffline();
   const { project, loading } = useCurrentProject();
   const projectId = project?.id;
-  const { board, choose, choices, read, fault, reload } = useShownBoard(projectId);
+  const { board, choose, chooseOfItem, choices, read, fault, reload } = useShownBoard(projectId);
   const [mine, setMine] = useKeptState('monitor-mine', () => false);
   const [typed, setTyped] = useKeptState('monitor-search', () => '');
   const search = useDelayed(typed.trim(), 200);
@@ -121,7 +121,9 @@ export default function Monitor() {
       strip={<OfflineNotice />}
       foot={project && <ProjectChat project={project} board={board} />}
     >
-      {workflowId !== undefined && <ShownBoard key={workflowId} workflowId={workflowId} onBoard={choose} />}
+      {workflowId !== undefined && (
+        <ShownBoard key={workflowId} workflowId={workflowId} onBoard={chooseOfItem} />
+      )}
       {board ? (
         <div className={css.view}>
           <Board
