@@ -8,7 +8,7 @@ import type { SaveTaskRecurrence } from '../../contracts/product-api/tasks/recur
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
 import { AutomationResolutionConflict } from '../../local-data/automations.ts';
 import type { CollaborationRepository } from '../../repositories/collaboration.ts';
-import { systemScheduler } from '../../support/deadline.ts';
+import { settlesWithin } from '../../support/wait.ts';
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';
 import type { AgentCatalogue } from '../library/agent-resources.ts';
 
@@ -62,10 +62,8 @@ export class CloudAutomationService {
   listTaskRecurrences(templateId: string | null) {
     return this.#context.run(async () => {
       const { organizationId } = await this.#context.active();
-      const silence = Promise.withResolvers<null>();
-      const stopWaiting = systemScheduler.schedule(PATIENCE_MS, () => silence.resolve(null));
-      const listed = await Promise.race([this.#listed(organizationId, templateId), silence.promise]);
-      stopWaiting();
+      const reading = this.#listed(organizationId, templateId);
+      const listed = (await settlesWithin(reading, PATIENCE_MS)) ? await reading : null;
       if (listed) return listed;
       const { automationStore, scope } = this.#context.readableLocalAccess();
       const stored = automationStore.list(scope);

@@ -36,7 +36,7 @@ test('an automation whose task has failed does not look healthy, and leads to th
   expect(await show('another')).not.toContain('Task failed');
 });
 
-test('offline, the member’s own automations show without an answer of the cloud', async () => {
+test('offline, the member’s own automations show while the others are still being read', async () => {
   await showPage(list, {
     'system.loadRuntime': () => value({ cloud: 'offline' }),
     'tasks.recurrences': () =>
@@ -44,4 +44,5 @@ test('offline, the member’s own automations show without an answer of the clou
   });
   expect(document.querySelector('tbody')?.textContent).toContain('Stock check');
   expect(document.body.textContent).not.toContain('Other');
+  expect(document.querySelector('[role=status]')?.textContent).toBe('Loading');
 });

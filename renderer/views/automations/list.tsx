@@ -130,6 +130,7 @@ export function AutomationList({ project, mine = false }: AutomationListProps) {
           </tbody>
         </table>
       )}
+      {rows && !listed && !fault && <SkeletonRows count={1} />}
       {dialog}
       {open && opened && (
         <RowDialog
