@@ -52,7 +52,7 @@ export async function recoverIdleChat(
   if (latest && isAwaited(run, record)) {
     journal.amend(record, { awaitingPrompt: false, activePromptId: promptId });
   }
-  if (await mayGoOn(run, record, task, chat, turn)) return;
+  if (await continueTurn(run, record, task, chat, turn)) return;
 
   if (!(await run.sessionCurrent(record))) return;
   const hasQueued = () => hasQueuedMessages(state, task.id, record.sessionId ?? '');
@@ -95,8 +95,8 @@ function isAwaited({ journal }: TaskRunContext, record: TaskAgentDispatch): bool
   );
 }
 
-/** Has a turn that was cut off continued. Also true while it is too early to say how the turn ended. */
-async function mayGoOn(
+/** Continues a turn that was cut off. Returns whether the turn may still go on, so that it has no outcome yet. */
+async function continueTurn(
   run: TaskRunContext,
   record: TaskAgentDispatch,
   task: TaskRecord,

@@ -5,7 +5,7 @@ import css from './local-connectors.module.css';
 import { Labelled } from './step-form.tsx';
 
 /** How members and agents will see the connector. */
-export interface TypedNaming {
+interface TypedNaming {
   readonly name: string;
   readonly description: string;
   readonly tools: 'query' | 'per_data_set';
