@@ -67,8 +67,8 @@ export class StartupWatch {
         else places.set(place, { link, mounts });
       }
       const isAlone = !this.#isAwaited(await this.#facts());
-      await this.#keep(places);
-      this.#writtenAt = isAlone ? (await this.#facts())?.mtimeMs : undefined;
+      const writtenAt = await this.#keep(places);
+      this.#writtenAt = isAlone ? writtenAt : undefined;
       this.#lookLater();
     });
   }
@@ -187,16 +187,20 @@ export class StartupWatch {
     return stat(this.#options.record).catch(() => undefined);
   }
 
-  async #keep(places: Places): Promise<void> {
+  /** Returns when the record was written. Another watch may have written its own since. */
+  async #keep(places: Places): Promise<number | undefined> {
     const { record } = this.#options;
     const draft = `${record}.${randomUUID()}`;
     try {
       await mkdir(path.dirname(record), { recursive: true, mode: PRIVATE_FOLDER_MODE });
       await writeFile(draft, JSON.stringify([...places]));
+      const { mtimeMs } = await stat(draft);
       await rename(draft, record);
+      return mtimeMs;
     } catch {
       // Commands run on a full disk, too, and may be what frees it. An earlier record stays.
       await rm(draft, { force: true }).catch(() => undefined);
+      return undefined;
     }
   }
 }
