@@ -95,7 +95,7 @@ export function Conversation({
     thread?.messages.findLast((message) => message.draft) ??
     // A copy from before drafts were marked.
     (isDraft ? thread?.messages.findLast(isOwn) : undefined);
-  const details = useLetterDetails();
+  const details = useLetterDetails('saved');
   const resume = async () => {
     if (!thread || !draft) return;
     const saved = details.find(draft.id);

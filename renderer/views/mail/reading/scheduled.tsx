@@ -25,7 +25,7 @@ export function ScheduledBar({
   const { t } = texts;
   const now = useNow();
   const call = useCall();
-  const details = useLetterDetails();
+  const details = useLetterDetails('scheduled');
   const [asking, setAsking] = useState(false);
   const { id, accountId, scheduled } = thread.summary;
   const [message] = thread.messages;

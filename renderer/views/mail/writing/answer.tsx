@@ -66,6 +66,7 @@ export function Answer({ account, thread }: { readonly account: MailAccount; rea
     <div role="group" aria-label={t(`mail.modes.${letter.mode}`)} className={css.answer}>
       <Composer
         draftKey={draftKey}
+        provider={account.provider}
         letter={letter}
         autoFocus={wasBegunHere}
         isWaiting={isFetching}

@@ -3,14 +3,18 @@ import { expect, test } from 'vitest';
 import type { DesktopApi } from '../../../../bridge/desktop-api.ts';
 import { ipcSuccess } from '../../../../main/contracts/ipc/envelope.ts';
 import { after, click, control, showPage, type, value } from '../../../testing/page.tsx';
+import type { MailThread } from '../../../../main/contracts/mail/mail-records.ts';
+import { addressesOf } from '../../mail-calendar/addresses.ts';
+import { ScheduledBar } from '../reading/scheduled.tsx';
 import { Composer } from './composer.tsx';
-import { blankLetter } from './letter.ts';
+import { blankLetter, type Letter } from './letter.ts';
 
-function NewLetter() {
-  const [letter, setLetter] = useState(() => blankLetter('a1'));
+function NewLetter({ begun }: { readonly begun?: Partial<Letter> }) {
+  const [letter, setLetter] = useState(() => ({ ...blankLetter('a1'), ...begun }));
   return (
     <Composer
       draftKey="new"
+      provider="outlook"
       letter={letter}
       autoFocus={false}
       onChange={setLetter}
@@ -44,4 +48,30 @@ test('a member is found by name, and a complaint about the address goes with the
   await after(() => control('To').dispatchEvent(enter));
   expect(control('Remove jonas@acme.example')).toBeTruthy();
   expect(document.body.textContent).not.toContain('is not an email address');
+});
+
+test('a scheduled mail is edited with its Bcc and files, however many drafts were saved since', async () => {
+  const person = { name: null, address: 'ann@x.example' };
+  const hidden = { bcc: addressesOf([person]), attachmentPaths: ['/home/mara/offer.pdf'] };
+  const sendAt = '2999-01-01T08:00:00.000Z';
+  const thread = {
+    summary: { id: 'queued', accountId: 'a1', scheduled: { failure: null, state: 'scheduled', sendAt } },
+    messages: [{ to: [person], cc: [], subject: 'Offer', html: 'Hello' }],
+  } as unknown as MailThread;
+  const edited: Letter[] = [];
+  let saved = 0;
+  await showPage(
+    <>
+      <NewLetter begun={{ ...hidden, to: addressesOf([person]), sendAt: '2999-01-01T08:00' }} />
+      <ScheduledBar thread={thread} onWrite={(letter) => edited.push(letter)} />
+    </>,
+    {
+      'mail.send': () => value({ queuedId: 'queued' }),
+      'mail.saveDraft': () => value({ draftId: `draft-${(saved += 1)}` }),
+    },
+  );
+  await click('Schedule');
+  for (let count = 0; count < 20; count += 1) await click('Save in Drafts');
+  await click('Stop and edit');
+  expect([saved, edited]).toMatchObject([20, [{ ...hidden, isPartial: false }]]);
 });

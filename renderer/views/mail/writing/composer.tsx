@@ -1,6 +1,7 @@
 import { CalendarClock, Paperclip, Save, Trash2, X } from 'lucide-react';
 import { useId, useRef, useState, type KeyboardEvent, type ReactNode } from 'react';
 import { MAIL_CALENDAR_LIMITS as LIMITS } from '../../../../main/contracts/mail/fields.ts';
+import type { MailAccount } from '../../../../main/contracts/mail/mail-records.ts';
 import { useRuntime } from '../../../data/context.tsx';
 import { useKept } from '../../../data/kept.tsx';
 import { Cell, useCell } from '../../../data/cell.ts';
@@ -28,6 +29,7 @@ type Purpose = 'send' | 'saveDraft';
 interface ComposerProps {
   /** Names the letter for as long as it is written, so that a send outlives the view that began it. */
   readonly draftKey: string;
+  readonly provider: MailAccount['provider'];
   readonly letter: Letter;
   readonly autoFocus: boolean;
   /** Something that belongs to the mail is still on its way. */
@@ -42,13 +44,14 @@ interface ComposerProps {
 const fileName = (path: string) => path.split(/[\\/]/).at(-1) ?? path;
 
 export function Composer(props: ComposerProps) {
-  const { draftKey, letter, autoFocus, isWaiting = false, onChange, onDone, children } = props;
+  const { draftKey, provider, letter, autoFocus, isWaiting = false, onChange, onDone, children } = props;
   const texts = useTexts();
   const { t } = texts;
   const { desktop } = useRuntime();
   const call = useCall();
   const toast = useToast();
-  const details = useLetterDetails();
+  const scheduled = useLetterDetails('scheduled');
+  const saved = useLetterDetails('saved');
   const subjectId = useId();
   const editor = useRef<HTMLDivElement>(null);
   const formats = useFormats(editor);
@@ -94,12 +97,14 @@ export function Composer(props: ComposerProps) {
       return;
     }
     if (letter.replaces) {
-      const { threadId, ...draft } = letter.replaces;
-      void call('applyThreadAction', { ...draft, threadIds: [threadId], action: { kind: 'trash' } });
+      const { threadId, ...replaced } = letter.replaces;
+      void call('applyThreadAction', { ...replaced, threadIds: [threadId], action: { kind: 'trash' } });
     }
     const queuedId = 'queuedId' in outcome.value ? outcome.value.queuedId : null;
-    const keptId = 'draftId' in outcome.value ? outcome.value.draftId : queuedId;
-    if (keptId) details.add(keptId, { ...letter, bcc: addressesOf(draft.bcc) });
+    const written = { ...letter, bcc: addressesOf(draft.bcc) };
+    if (queuedId) scheduled.add(queuedId, written);
+    // Gmail's draft id is not that of the message, by which a draft is found again.
+    if ('draftId' in outcome.value && provider !== 'gmail') saved.add(outcome.value.draftId, written);
     const time = queuedId && draft.sendAt && momentText(new Date(draft.sendAt), new Date(), texts);
     const text = time
       ? t('mail.outbox.due', { time })

@@ -13,9 +13,9 @@ const DetailsSchema = LetterSchema.pick({
 });
 const KeptSchema = z.array(z.object({ id: z.string(), details: DetailsSchema }));
 
-/** What the folders do not tell of a scheduled or saved mail, kept so that it can be taken up again in full. */
-export function useLetterDetails() {
-  const { draft: kept, changeDraft } = useDraft('mail:scheduled', KeptSchema, () => []);
+/** What the folders do not tell of a mail that was scheduled or saved, kept so that it can be taken up again in full. */
+export function useLetterDetails(state: 'scheduled' | 'saved') {
+  const { draft: kept, changeDraft } = useDraft(`mail:${state}`, KeptSchema, () => []);
   return {
     find: (sought: string) => kept.find(({ id }) => id === sought)?.details,
     add: (id: string, letter: Letter) =>

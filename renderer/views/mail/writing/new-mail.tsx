@@ -41,8 +41,8 @@ export function useNewMail(accounts: readonly MailAccount[], current: MailAccoun
     else void replace().then((text) => text !== null && toast({ tone: 'warning', text }));
   };
 
-  const kept = draft ?? blankLetter(current.id);
-  const letter = accounts.some(({ id }) => id === kept.accountId) ? kept : { ...kept, accountId: current.id };
+  const account = accounts.find(({ id }) => id === draft?.accountId) ?? current;
+  const letter = { ...(draft ?? blankLetter(account.id)), accountId: account.id };
   const dialog = replacing ? (
     <Confirmation
       critical
@@ -64,13 +64,14 @@ export function useNewMail(accounts: readonly MailAccount[], current: MailAccoun
           <Select
             label={t('mail.account')}
             value={letter.accountId}
-            options={accounts.map((account) => ({ value: account.id, label: accountName(account) }))}
+            options={accounts.map((one) => ({ value: one.id, label: accountName(one) }))}
             onChange={(accountId) => setDraft({ ...letter, accountId })}
           />
         )}
         <Composer
           autoFocus
           draftKey={DRAFT_KEY}
+          provider={account.provider}
           letter={letter}
           onChange={setDraft}
           onDone={() => {
