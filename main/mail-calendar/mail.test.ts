@@ -6,6 +6,7 @@ import { Mailbox } from '../../standins/connectors/mail/mailbox.ts';
 import type { MailListPage } from '../contracts/mail/mail-records.ts';
 import { MailSender } from './service/sending.ts';
 import { MailCalendarStore } from './store/store.ts';
+import { GATEWAY } from './testing/desk.ts';
 import { ELIF, failOnce, mailbox, MINUTE, OFFER, PROVIDERS } from './testing/mailbox.ts';
 
 describe.for(PROVIDERS)('$provider', (setup) => {
@@ -385,6 +386,33 @@ test.each([
   ]);
   expect(await fresh('drafts')).not.toContainEqual(expect.objectContaining({ id: 'offer' }));
   expect(await fresh('inbox')).toContainEqual(expect.objectContaining({ id: 'offer' }));
+});
+
+test.each(PROVIDERS)('chosen $provider drafts are discarded but for those that are gone', async (setup) => {
+  const { ask, accountId, draft, fresh, folderOf, control, elsewhere } = await mailbox(setup);
+  const tool = setup.provider === 'gmail' ? 'gmail_read_email' : setup.readTool;
+  const before = await fresh('drafts');
+  for (const subject of ['Cups', 'Beans', 'Spoons']) await ask('saveDraft', draft({ subject }));
+  const threadIds = (await fresh('drafts')).slice(0, 3).map(({ id }) => id);
+  const discard = (ids: readonly string[]) => ({
+    accountId,
+    folderId: folderOf('drafts'),
+    threadIds: ids,
+    action: { kind: 'trash' },
+  });
+  await (await elsewhere()).ask('applyThreadAction', discard(threadIds.slice(0, 1)));
+  const refuse = (text: string, times = 1) =>
+    control.fail({ path: GATEWAY, tool, times, action: { kind: 'refuse', text } });
+  // It was deleted for good.
+  if (setup.provider === 'gmail') await refuse('Requested entity was not found. (404 notFound)');
+  await ask('applyThreadAction', discard(threadIds.slice(0, 2)));
+  expect((await fresh('drafts')).map(({ id }) => id)).toEqual([threadIds[2], ...before.map(({ id }) => id)]);
+  await expect(ask('applyThreadAction', discard(threadIds.slice(0, 2)))).rejects.toThrow(
+    'no longer available',
+  );
+
+  await refuse('Too many requests.', 9);
+  await expect(ask('applyThreadAction', discard(threadIds.slice(2)))).rejects.toThrow('Too many requests.');
 });
 
 test('the Outlook search cannot leave its clause', async () => {

@@ -40,17 +40,19 @@ export async function applyThreadAction(
   const isLabel = (id: string) =>
     mail.folders(accountId).some((one) => one.id === id && one.role === 'label');
   const filing = moves && connection.kind === 'gmail' ? gmailFiling(action, folderId, isLabel) : null;
-  const draftsFolder = mail.folders(accountId).find(({ role }) => role === 'drafts')?.id ?? '';
+  const draftsFolder = mail.folders(accountId).find(({ role }) => role === 'drafts')?.id ?? GMAIL_DRAFTS;
   const isDiscarding = action.kind === 'trash' && (draftId !== undefined || folderId === draftsFolder);
   const messageIds = new Map<string, readonly string[]>();
   for (const id of threadIds) {
     const stored = mail.messages(accountId, id).map(({ message }) => message.id);
     const known = [...new Set([...(mail.thread(accountId, id)?.messageIds ?? []), ...stored])];
-    const filed = moves ? await messagesToFile(context, connection, request, id, known[0] ?? id) : [];
-    if (isDiscarding && filed.length === 0)
-      throw new MailCalendarError('not_found', 'This draft is no longer available.');
-    messageIds.set(id, filed.length > 0 ? filed : known);
+    const place = { ...request, isDiscarding };
+    const filed = moves ? await messagesToFile(context, connection, place, id, known[0] ?? id) : [];
+    // A draft that was sent or discarded elsewhere does not keep the others.
+    if (!isDiscarding || filed.length > 0) messageIds.set(id, filed.length > 0 ? filed : known);
   }
+  if (isDiscarding && messageIds.size === 0)
+    throw new MailCalendarError('not_found', 'This draft is no longer available.');
   try {
     if (connection.kind === 'gmail')
       await gmailAction(context, connection, messageIds, filing?.change ?? gmailMark(action));
@@ -70,35 +72,29 @@ export async function applyThreadAction(
   lists.changed(accountId, { expire: action.kind !== 'mark_read' });
 }
 
-/** Those of a conversation that leave the folder with it; empty when all do. */
+/** Those of a conversation that leave the folder with it; empty when all do, or when no draft is left to discard. */
 async function messagesToFile(
   context: ServiceContext,
   connection: MailCalendarConnection,
-  { folderId, draftId, action }: ThreadActionRequest,
+  { folderId, draftId, action, isDiscarding }: ThreadActionRequest & { readonly isDiscarding: boolean },
   threadId: string,
   firstMessageId: string,
 ): Promise<readonly string[]> {
   if (draftId !== undefined) return [draftId];
   if (folderId === undefined) return [];
-  if (connection.kind === 'outlook_mail') return heldBy(context, connection, folderId, threadId);
-  if (folderId === GMAIL_DRAFTS && action.kind === 'trash')
-    return outsideTrash(context, connection, firstMessageId, GMAIL_DRAFTS);
+  if (connection.kind === 'outlook_mail') {
+    // Its conversations lie in several folders: answers stay among the sent mail, and deleted messages in the trash.
+    const folder = folderId === OUTLOOK_STARRED_FOLDER ? 'inbox' : folderId;
+    const held = outlookMessagesIn(context, connection, folder, threadId);
+    return isDiscarding ? held : held.catch(() => []);
+  }
+  if (isDiscarding)
+    return outsideTrash(context, connection, firstMessageId, GMAIL_DRAFTS).catch((error: unknown) => {
+      if (saysNotFound(error)) return [];
+      throw error;
+    });
   const isIntoSpam = action.kind === 'move' && action.folderId === 'SPAM';
   return isIntoSpam && folderId !== 'TRASH' ? outsideTrash(context, connection, firstMessageId) : [];
-}
-
-/**
- * An Outlook conversation lies in several folders. What is filed from one of them leaves the answers among the sent
- * mail, and deleted messages in the trash. Empty when that folder's part is unknown.
- */
-async function heldBy(
-  context: ServiceContext,
-  connection: MailCalendarConnection,
-  folderId: string,
-  threadId: string,
-): Promise<readonly string[]> {
-  const folder = folderId === OUTLOOK_STARRED_FOLDER ? 'inbox' : folderId;
-  return outlookMessagesIn(context, connection, folder, threadId).catch(() => []);
 }
 
 /** Gmail no longer lists a deleted message in the trash once it is spam as well. */
