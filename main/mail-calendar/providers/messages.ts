@@ -101,7 +101,8 @@ export function summaryFromMessages(
       hasAttachments: attachments.length > 0,
     };
   });
-  const newest = listed.at(-1);
+  // An unsent answer does not speak for its conversation.
+  const newest = listed.findLast((_, index) => !entries[index]?.message.draft) ?? listed.at(-1);
   if (newest) return summarize(accountId, newest, listed);
   if (fallback) return fallback;
   throw unexpectedAnswer('mailbox');

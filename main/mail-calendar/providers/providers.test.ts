@@ -217,6 +217,19 @@ describe('mail', () => {
     });
   });
 
+  test('a conversation with an unsent answer is still that of its newest letter', () => {
+    const letters = gmailThreadMessages({ emails }, NOW);
+    const [draft] = gmailThreadMessages(
+      { emails: [{ id: 'draft', threadId: 't', labelIds: ['DRAFT'], body: { text: 'I think' } }] },
+      NOW,
+    );
+    expect(summaryFromMessages('a', 't', [...letters, draft!])).toMatchObject({
+      snippet: 'Hi',
+      invitation: { eventId: null },
+    });
+    expect(summaryFromMessages('a', 't', [draft!]).snippet).toBe('I think');
+  });
+
   test('folders begin with the fixed ones, in whatever language the mailbox has', () => {
     const labels = [
       { id: 'INBOX', name: 'INBOX', threadsUnread: 2 },
