@@ -55,7 +55,7 @@ export const automations: Translation<typeof source> = {
   },
   states: {
     failed: 'Nicht gestartet',
-    taskFailed: 'Aufgabe fehlgeschlagen',
+    taskFailed: 'Aufgabe der Vorlage gescheitert',
     checkFailed: 'Vorprüfung fehlgeschlagen',
     checkFails: 'Vorprüfung scheitert wiederholt',
     noTemplate: 'Vorlage fehlt',

@@ -51,7 +51,7 @@ export const automations = {
   },
   states: {
     failed: 'Did not start',
-    taskFailed: 'Task failed',
+    taskFailed: 'A task of its template failed',
     checkFailed: 'The check failed',
     checkFails: 'The check keeps failing',
     noTemplate: 'Template is gone',

@@ -55,7 +55,7 @@ export const automations: Translation<typeof source> = {
   },
   states: {
     failed: 'No ha empezado',
-    taskFailed: 'Tarea fallida',
+    taskFailed: 'Falló una tarea de la plantilla',
     checkFailed: 'La comprobación ha fallado',
     checkFails: 'La comprobación sigue fallando',
     noTemplate: 'Falta la plantilla',

@@ -54,7 +54,7 @@ export const automations: Translation<typeof source> = {
   },
   states: {
     failed: 'N’a pas démarré',
-    taskFailed: 'Échec d’une tâche',
+    taskFailed: 'Échec d’une tâche du modèle',
     checkFailed: 'La vérification a échoué',
     checkFails: 'La vérification échoue toujours',
     noTemplate: 'Modèle introuvable',

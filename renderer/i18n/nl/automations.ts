@@ -55,7 +55,7 @@ export const automations: Translation<typeof source> = {
   },
   states: {
     failed: 'Niet gestart',
-    taskFailed: 'Taak mislukt',
+    taskFailed: 'Taak van het sjabloon mislukt',
     checkFailed: 'De controle is mislukt',
     checkFails: 'De controle blijft mislukken',
     noTemplate: 'Sjabloon ontbreekt',

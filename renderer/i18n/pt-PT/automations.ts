@@ -55,7 +55,7 @@ export const automations: Translation<typeof source> = {
   },
   states: {
     failed: 'Não começou',
-    taskFailed: 'Tarefa falhou',
+    taskFailed: 'Uma tarefa do modelo falhou',
     checkFailed: 'A verificação falhou',
     checkFails: 'A verificação continua a falhar',
     noTemplate: 'Falta o modelo',

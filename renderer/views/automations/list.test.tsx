@@ -22,7 +22,7 @@ const AUTOMATION = {
 };
 const list = <AutomationList project={PROJECT as unknown as ProjectView} />;
 
-test('an automation whose task has failed does not look healthy, and leads to that task', async () => {
+test('an automation does not look healthy once a task of its template has failed, and leads to that task', async () => {
   const task = { id: 't1', title: 'Stock check', status: 'error', projectId: 'p1' };
   const show = async (templateFamilyId: string) => {
     await showPage(list, {
@@ -31,9 +31,9 @@ test('an automation whose task has failed does not look healthy, and leads to th
     });
     return document.querySelector('tbody')!.textContent;
   };
-  expect(await show('family')).toContain('Task failedOpen task');
+  expect(await show('family')).toContain('A task of its template failedOpen task');
   document.body.replaceChildren();
-  expect(await show('another')).not.toContain('Task failed');
+  expect(await show('another')).not.toContain('failed');
 });
 
 test('offline, the member’s own automations show while the others are still being read', async () => {

@@ -38,7 +38,7 @@ interface RowProps {
   /** What the member's own computer runs of it. */
   readonly own: TaskRecurrence | undefined;
   readonly hasFailed: boolean;
-  /** What it started and an agent could not finish. */
+  /** Of its template, begun by it or by hand, and an agent could not finish it. */
   readonly failedTask: Task | undefined;
   readonly onAction: (action: RowAction) => void;
 }
