@@ -171,7 +171,8 @@ function ProjectSwitcher({ folded }: { readonly folded: boolean }) {
   const { t, region } = useTexts();
   const { route, go } = useNavigation();
   const { projects, project, choose } = useCurrentProject();
-  if (!project) return null;
+  // Its room is kept, so that nothing below moves when it comes.
+  if (!project) return <div className={css.project} />;
   const change = (projectId: string) => {
     choose(projectId);
     // What is open belongs to the project before.
