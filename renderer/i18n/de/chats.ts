@@ -173,6 +173,7 @@ export const chats: Translation<typeof source> = {
     subagent: 'Hilfsagent',
     openSubagent: 'Seinen Chat öffnen',
     searched: { one: '{count} Datei durchsucht', other: '{count} Dateien durchsucht' },
+    afterAnswer: 'nach Ihrer Antwort',
     input: 'Eingabe',
     output: 'Ergebnis',
     error: 'Fehler',

@@ -165,6 +165,7 @@ export const chats = {
     subagent: 'Helper agent',
     openSubagent: 'Open its chat',
     searched: { one: '{count} file searched', other: '{count} files searched' },
+    afterAnswer: 'after your answer',
     input: 'Input',
     output: 'Result',
     error: 'Error',

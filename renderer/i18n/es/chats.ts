@@ -171,6 +171,7 @@ export const chats: Translation<typeof source> = {
     subagent: 'Agente ayudante',
     openSubagent: 'Abrir su chat',
     searched: { one: '{count} archivo revisado', other: '{count} archivos revisados' },
+    afterAnswer: 'tras tu respuesta',
     input: 'Entrada',
     output: 'Resultado',
     error: 'Error',

@@ -171,6 +171,7 @@ export const chats: Translation<typeof source> = {
     subagent: 'Agent assistant',
     openSubagent: 'Ouvrir sa discussion',
     searched: { one: '{count} fichier parcouru', other: '{count} fichiers parcourus' },
+    afterAnswer: 'après votre réponse',
     input: 'Entrée',
     output: 'Résultat',
     error: 'Erreur',

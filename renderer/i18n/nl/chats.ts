@@ -171,6 +171,7 @@ export const chats: Translation<typeof source> = {
     subagent: 'Hulpagent',
     openSubagent: 'Zijn chat openen',
     searched: { one: '{count} bestand doorzocht', other: '{count} bestanden doorzocht' },
+    afterAnswer: 'na je antwoord',
     input: 'Invoer',
     output: 'Resultaat',
     error: 'Fout',

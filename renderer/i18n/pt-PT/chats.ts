@@ -171,6 +171,7 @@ export const chats: Translation<typeof source> = {
     subagent: 'Agente auxiliar',
     openSubagent: 'Abrir a conversa dele',
     searched: { one: '{count} ficheiro pesquisado', other: '{count} ficheiros pesquisados' },
+    afterAnswer: 'após a sua resposta',
     input: 'Entrada',
     output: 'Resultado',
     error: 'Erro',

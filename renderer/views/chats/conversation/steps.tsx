@@ -107,6 +107,8 @@ function ToolStep({ part: given, state }: StepProps<'tool'>) {
     state === 'running' &&
     searchProgress &&
     t('chats.steps.searched', { count: searchProgress.filesSearched });
+  const isAhead = state === 'waiting' && part.nativeTool !== 'question';
+  const progress = isAhead ? t('chats.steps.afterAnswer') : searched;
   const facts: readonly (readonly [PlainTextKey, string | null])[] = [
     ['chats.steps.input', isBrowsing ? null : inputSummary],
     [
@@ -132,7 +134,7 @@ function ToolStep({ part: given, state }: StepProps<'tool'>) {
     <StepLine
       icon={toolIcon(part)}
       label={label}
-      detail={[part.connectorBranding?.label, subject, searched].filter(Boolean).join(' · ')}
+      detail={[part.connectorBranding?.label, subject, progress].filter(Boolean).join(' · ')}
       state={state}
     >
       {known.length > 0 && (
