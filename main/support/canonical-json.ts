@@ -79,10 +79,24 @@ export function canonicalJson(value: unknown, limits: JsonLimits = DEFAULT_JSON_
   return { json, value: normalized };
 }
 
+/** Whether two JSON values have the same canonical text. Writing long texts to compare them would take far longer. */
+export function isSameJson(left: unknown, right: unknown): boolean {
+  if (left === right) return true;
+  if (Array.isArray(left) && Array.isArray(right)) {
+    return left.length === right.length && left.every((item, index) => isSameJson(item, right[index]));
+  }
+  if (!isPlainRecord(left) || !isPlainRecord(right)) return false;
+  const names = Object.keys(left);
+  return (
+    names.length === Object.keys(right).length &&
+    names.every((name) => Object.hasOwn(right, name) && isSameJson(left[name], right[name]))
+  );
+}
+
 /** Reads a text of unknown origin. An oversized one is refused before it is parsed. */
 export function parseBoundedJson(text: string, limits: JsonLimits = DEFAULT_JSON_LIMITS): JsonValue {
   assertSize(text, limits);
-  return canonicalJson(JSON.parse(text), limits).value;
+  return normalizeJson(JSON.parse(text), limits);
 }
 
 function assertSize(text: string, { maximumBytes }: JsonLimits): void {

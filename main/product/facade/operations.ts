@@ -128,7 +128,8 @@ export function productOperations(services: ProductServices) {
     materializeTaskTemplate: (input) => commands.materializeTaskTemplate(input),
     loadWorkflowTemplateEditor: (...[id, selection]) => templates.loadWorkflowTemplateEditor(id, selection),
     saveWorkflowTemplateEditor: (draft) => commands.saveWorkflowTemplateEditor(draft),
-    loadWorkflowTemplateLocalDraft: (id, scope) => templates.loadWorkflowTemplateLocalDraft(id, scope),
+    loadWorkflowTemplateLocalDraft: (...[id, scope, selection]) =>
+      templates.loadWorkflowTemplateLocalDraft(id, scope, selection),
     saveWorkflowTemplateLocalDraft: (state, scope) => templates.saveWorkflowTemplateLocalDraft(state, scope),
     materializeWorkflowTemplate: (input) => commands.materializeWorkflowTemplate(input),
 

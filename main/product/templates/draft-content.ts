@@ -1,4 +1,4 @@
-import { canonicalJson } from '../../support/canonical-json.ts';
+import { canonicalJson, isSameJson } from '../../support/canonical-json.ts';
 import type {
   TaskTemplateEditorView,
   WorkflowTemplateEditorView,
@@ -7,34 +7,30 @@ import { MAX_TEMPLATE_BYTES } from '../../contracts/templates/size.ts';
 import { WORKFLOW_DRAFTS } from '../../local-data/device-state.ts';
 import { sha256 } from '../../support/digest.ts';
 
-/** What a member wrote, as one text: two versions with the same text differ in nothing that is worth saving. */
-function workflowTemplateContent(template: WorkflowTemplateEditorView): string {
-  const { title, description, settings, nodes, connections } = template;
-  const content = {
+/** What a member wrote: versions with the same content differ in nothing that is worth saving. */
+function workflowTemplateContent({
+  title,
+  description,
+  settings,
+  nodes,
+  connections,
+}: WorkflowTemplateEditorView) {
+  return {
     title: title.trim(),
     description: description.trim(),
     settings,
     nodes: nodes.map((node) => ({ ...node, title: node.title.trim() })),
     connections,
   };
-  return canonicalJson(content, { ...WORKFLOW_DRAFTS.limits, maximumBytes: MAX_TEMPLATE_BYTES }).json;
 }
 
 export function contentDigest(template: WorkflowTemplateEditorView): string {
-  return sha256(workflowTemplateContent(template));
+  const limits = { ...WORKFLOW_DRAFTS.limits, maximumBytes: MAX_TEMPLATE_BYTES };
+  return sha256(canonicalJson(workflowTemplateContent(template), limits).json);
 }
 
 export function hasSameContent(left: WorkflowTemplateEditorView, right: WorkflowTemplateEditorView): boolean {
-  if (left === right) return true;
-  // Most edits change a text, and then the long one of the whole template need not be written.
-  const isSameText =
-    left.description.trim() === right.description.trim() &&
-    left.nodes.length === right.nodes.length &&
-    left.nodes.every(({ title, instructions }, index) => {
-      const other = right.nodes[index];
-      return title.trim() === other?.title.trim() && instructions === other.instructions;
-    });
-  return isSameText && workflowTemplateContent(left) === workflowTemplateContent(right);
+  return left === right || isSameJson(workflowTemplateContent(left), workflowTemplateContent(right));
 }
 
 export function hasSameTaskContent(left: TaskTemplateEditorView, right: TaskTemplateEditorView): boolean {

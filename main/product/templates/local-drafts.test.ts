@@ -56,7 +56,8 @@ function fixture() {
   const state = new SqliteDeviceStateRepository(connection);
   const drafts = new WorkflowTemplateLocalDrafts(state, SCOPE, () => Date.parse(UPDATED));
   const fillDisk = () => connection.exec('PRAGMA max_page_count = 1');
-  return { state, drafts, fillDisk, stored: () => drafts.load(uuid(3)) };
+  const writes = () => connection.get('SELECT total_changes() AS writes')?.['writes'];
+  return { state, drafts, fillDisk, writes, stored: () => drafts.load(uuid(3)) };
 }
 
 const CONFLICT = 'The local recovery draft changed. Reload the latest saved template.';
@@ -71,6 +72,18 @@ test('a full disk keeps no template from opening or being saved', () => {
   drafts.markPending(edit.draft);
   drafts.acknowledge(edit.draft, view(2, long));
   drafts.remember(view(2, long));
+});
+
+test('a template that is opened again is neither written again nor sent to the window a second time', () => {
+  const { drafts, writes } = fixture();
+  drafts.remember(view(1));
+  const before = writes();
+  drafts.remember(view(1));
+  expect(writes()).toBe(before);
+  expect(drafts.loadUnsaved(uuid(3))).toEqual({ recoveryRevision: 0 });
+  const edit = { base: view(1), draft: view(1, { title: 'Mine' }) };
+  drafts.save(edit);
+  expect(drafts.loadUnsaved(uuid(3))).toMatchObject(edit);
 });
 
 test('each write of a window must know the one before', () => {

@@ -1,15 +1,23 @@
 import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import type { WorkflowTemplateEditorView } from '../../contracts/product-api/templates/editors.ts';
-import type { LocalTemplateEdit } from '../../contracts/product-api/templates/local-draft.ts';
+import type {
+  LocalTemplateEdit,
+  UntouchedLocalDraft,
+} from '../../contracts/product-api/templates/local-draft.ts';
 import { rebaseWorkflowTemplateNodePins } from '../../contracts/product-api/templates/pins.ts';
 import { isSameVersion } from '../../contracts/templates/version.ts';
 import { ignoringFailure } from '../../contracts/values/listeners.ts';
 import { WORKFLOW_DRAFTS, type SqliteDeviceStateRepository } from '../../local-data/device-state.ts';
+import { RecentMap } from '../../contracts/values/recent-map.ts';
+import { isSameJson } from '../../support/canonical-json.ts';
 import { timestamp, type Clock } from '../../support/clock.ts';
 import { contentDigest, hasSameContent } from './draft-content.ts';
 import { acknowledgementOf, localDraftCodec, type LocalDraftRecord } from './draft-record.ts';
 
 type View = WorkflowTemplateEditorView;
+
+/** The counts of writes of copies that were found without edits when their templates were loaded. */
+export type UntouchedNotes = RecentMap<number>;
 
 export class WorkflowTemplateRecoveryConflict extends Error {
   override readonly name = 'WorkflowTemplateRecoveryConflict';
@@ -27,11 +35,18 @@ export class WorkflowTemplateLocalDrafts {
   readonly #state: SqliteDeviceStateRepository;
   readonly #scope: LocalDataScope;
   readonly #now: Clock;
+  readonly #untouched: UntouchedNotes;
 
-  constructor(state: SqliteDeviceStateRepository, scope: LocalDataScope, now: Clock) {
+  constructor(
+    state: SqliteDeviceStateRepository,
+    scope: LocalDataScope,
+    now: Clock,
+    untouched: UntouchedNotes = new RecentMap(1),
+  ) {
     this.#state = state;
     this.#scope = scope;
     this.#now = now;
+    this.#untouched = untouched;
   }
 
   load(branchId: string): LocalTemplateEdit | null {
@@ -39,6 +54,18 @@ export class WorkflowTemplateLocalDrafts {
     if (!record) return null;
     const { base, draft, recoveryRevision = 0, requiresSaveRetry } = record;
     return { base, draft, recoveryRevision, ...(requiresSaveRetry && { requiresSaveRetry }) };
+  }
+
+  /** For a window that has the template already: the copy only when something in it is unsaved. */
+  loadUnsaved(branchId: string): LocalTemplateEdit | UntouchedLocalDraft | null {
+    const noteKey = this.#noteKey(branchId);
+    const recoveryRevision = this.#untouched.get(noteKey);
+    // It answers the window that has just loaded the template. Whoever asks again may ask because it was wrong.
+    this.#untouched.delete(noteKey);
+    if (recoveryRevision !== undefined) return { recoveryRevision };
+    const edit = this.load(branchId);
+    if (!edit || edit.requiresSaveRetry || hasEdits(edit)) return edit;
+    return { recoveryRevision: edit.recoveryRevision ?? 0 };
   }
 
   /** Refuses a window that has not seen the last write, unless its edits can be carried over. */
@@ -86,13 +113,19 @@ export class WorkflowTemplateLocalDrafts {
         stored !== null &&
         (stored.requiresSaveRetry === true || stored.base.revision > view.revision || hasEdits(stored));
       if (hasWork) return;
-      const acknowledgement = stored && isSameVersion(stored.base, view) ? stored.acknowledgement : undefined;
-      this.#write({
-        base: view,
-        draft: view,
-        recoveryRevision: stored?.recoveryRevision ?? 0,
-        ...(acknowledgement && { acknowledgement }),
-      });
+      const recoveryRevision = stored?.recoveryRevision ?? 0;
+      // Mostly it is kept already, and a long one takes seconds to write.
+      if (!stored || !isSameJson(stored.base, view) || !isSameJson(stored.draft, view)) {
+        const acknowledgement =
+          stored && isSameVersion(stored.base, view) ? stored.acknowledgement : undefined;
+        this.#write({
+          base: view,
+          draft: view,
+          recoveryRevision,
+          ...(acknowledgement && { acknowledgement }),
+        });
+      }
+      this.#untouched.touch(this.#noteKey(view.branchId), recoveryRevision);
     });
   }
 
@@ -123,8 +156,13 @@ export class WorkflowTemplateLocalDrafts {
   }
 
   #write(value: LocalDraftRecord): void {
+    this.#untouched.delete(this.#noteKey(value.base.branchId));
     const address = this.#address(value.base.branchId);
     this.#state.set({ ...address, codec: localDraftCodec, value, updatedAt: timestamp(this.#now) });
+  }
+
+  #noteKey(branchId: string): string {
+    return `${this.#scope.accountId}:${this.#scope.organizationId}:${branchId}`;
   }
 
   #address(branchId: string) {

@@ -8,6 +8,7 @@ import type {
 } from '../../contracts/product-api/templates/editors.ts';
 import type {
   LocalTemplateEdit,
+  UntouchedLocalDraft,
   WorkflowTemplateLocalDraft,
 } from '../../contracts/product-api/templates/local-draft.ts';
 import type {
@@ -17,13 +18,18 @@ import type {
   WorkflowTemplateMaterializationInput,
 } from '../../contracts/product-api/templates/materialization.ts';
 import { isSameVersion } from '../../contracts/templates/version.ts';
+import { RecentMap } from '../../contracts/values/recent-map.ts';
 import type { LibraryRepository } from '../../repositories/library.ts';
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';
 import { displayPerson } from '../people/display-person.ts';
 import type { CloudProductReads } from '../reads/product-reads.ts';
 import { workflowTemplateDefinition } from './definition.ts';
 import { asSaved, hasSameContent, hasSameTaskContent } from './draft-content.ts';
-import { WorkflowTemplateLocalDrafts, WorkflowTemplateRecoveryConflict } from './local-drafts.ts';
+import {
+  WorkflowTemplateLocalDrafts,
+  WorkflowTemplateRecoveryConflict,
+  type UntouchedNotes,
+} from './local-drafts.ts';
 import { TemplateMaterialization } from './materialization.ts';
 import {
   TASK_TEMPLATE,
@@ -35,6 +41,8 @@ import {
 } from './sources.ts';
 import { loadTaskTemplateOptions } from './task-template-options.ts';
 import { taskTemplateView, workflowTemplateView } from './views.ts';
+
+const MAX_UNTOUCHED = 20;
 
 interface TemplateServiceOptions {
   readonly context: CloudProductContext;
@@ -48,6 +56,7 @@ export class CloudTemplateService {
   readonly #cloud: LibraryRepository;
   readonly #sources: TemplateSources;
   readonly #materialization: TemplateMaterialization;
+  readonly #untouched: UntouchedNotes = new RecentMap(MAX_UNTOUCHED);
 
   constructor({ context, cloud, reads }: TemplateServiceOptions) {
     this.#context = context;
@@ -147,8 +156,12 @@ export class CloudTemplateService {
   loadWorkflowTemplateLocalDraft(
     branchId: string,
     expectedScope: string,
-  ): Promise<ProductResult<WorkflowTemplateLocalDraft>> {
-    return this.#run(async (active) => this.#expectedDrafts(active, expectedScope).load(branchId));
+    selection?: 'unsaved',
+  ): Promise<ProductResult<WorkflowTemplateLocalDraft | UntouchedLocalDraft>> {
+    return this.#run(async (active) => {
+      const drafts = this.#expectedDrafts(active, expectedScope);
+      return selection === 'unsaved' ? drafts.loadUnsaved(branchId) : drafts.load(branchId);
+    });
   }
 
   saveWorkflowTemplateLocalDraft(
@@ -202,7 +215,12 @@ export class CloudTemplateService {
   }
 
   #localDrafts({ scope }: ActiveMember): WorkflowTemplateLocalDrafts {
-    return new WorkflowTemplateLocalDrafts(this.#context.deviceState(scope), scope, this.#context.clock);
+    return new WorkflowTemplateLocalDrafts(
+      this.#context.deviceState(scope),
+      scope,
+      this.#context.clock,
+      this.#untouched,
+    );
   }
 
   #expectedDrafts(active: ActiveMember, expectedScope: string): WorkflowTemplateLocalDrafts {

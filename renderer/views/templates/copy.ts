@@ -12,7 +12,9 @@ export async function copyWorkflowTemplate(
   mine: WorkflowTemplate,
 ): Promise<boolean> {
   const loaded = await settle(methods['library.workflowTemplate.load']({ branchId }));
-  const kept = await settle(methods['library.workflowTemplate.localLoad']({ branchId, expectedScope }));
+  const kept = await settle(
+    methods['library.workflowTemplate.localLoad']({ branchId, expectedScope, selection: 'unsaved' }),
+  );
   if (!loaded.ok || !kept.ok) return false;
   const base = loaded.value;
   const pins = new Map(base.nodes.map(({ id, taskBranch }) => [id, taskBranch]));

@@ -20,10 +20,16 @@ export interface KeptEdit<View> {
   readonly requiresSaveRetry?: true;
 }
 
+/** All that is known of an edit in which nothing is unsaved. */
+interface KeptCount {
+  readonly recoveryRevision: number;
+}
+
 interface EditorPorts<View> {
   readonly load: () => Promise<Outcome<View>>;
   readonly save: (draft: View) => Promise<Outcome<View>>;
-  readonly loadKept: () => Promise<Outcome<KeptEdit<View> | null>>;
+  /** Who asks for the "unsaved" has the saved version already. */
+  readonly loadKept: (selection?: 'unsaved') => Promise<Outcome<KeptEdit<View> | KeptCount | null>>;
   readonly keep: (edit: KeptEdit<View>) => Promise<Outcome<null>>;
   /** Whether two versions differ in nothing that a member wrote. */
   readonly isSame: (left: View, right: View) => boolean;
@@ -148,10 +154,11 @@ export class TemplateEditorStore<View extends TemplateVersion> {
 
   async #openKept(fault: Fault | 'saved' | null): Promise<void> {
     this.#opening = true;
-    const outcome = await this.#ports.loadKept();
+    const outcome = await this.#ports.loadKept(this.#latest ? 'unsaved' : undefined);
     this.#opening = false;
-    const kept = outcome.ok ? outcome.value : null;
-    this.#recoveryRevision = kept?.recoveryRevision ?? 0;
+    const found = outcome.ok ? outcome.value : null;
+    this.#recoveryRevision = found?.recoveryRevision ?? 0;
+    const kept = found && isEdit(found) ? found : null;
     const view = this.#latest;
     const unsaved =
       kept !== null && (kept.requiresSaveRetry === true || !this.#ports.isSame(kept.base, kept.draft));
@@ -300,7 +307,7 @@ export class TemplateEditorStore<View extends TemplateVersion> {
       const outcome = await this.#ports.keep({ base, draft, recoveryRevision: this.#recoveryRevision });
       if (outcome.ok) this.#recoveryRevision += 1;
       if (outcome.ok || outcome.fault !== 'conflict') break;
-      const kept = await this.#ports.loadKept();
+      const kept = await this.#ports.loadKept('unsaved');
       if (kept.ok) this.#recoveryRevision = kept.value?.recoveryRevision ?? 0;
     }
     const now = performance.now();
@@ -313,4 +320,8 @@ export class TemplateEditorStore<View extends TemplateVersion> {
     this.#state = { ...this.#state, ...change };
     this.#listeners.notify(null);
   }
+}
+
+function isEdit<View>(kept: KeptEdit<View> | KeptCount): kept is KeptEdit<View> {
+  return 'draft' in kept;
 }

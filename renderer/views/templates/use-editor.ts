@@ -39,7 +39,14 @@ export function createWorkflowEditor({
       if (outcome.ok) readings.put('library.workflowTemplate.load', { branchId }, outcome.value);
       return outcome;
     },
-    loadKept: () => settle(methods['library.workflowTemplate.localLoad']({ branchId, expectedScope })),
+    loadKept: (selection) =>
+      settle(
+        methods['library.workflowTemplate.localLoad']({
+          branchId,
+          expectedScope,
+          ...(selection && { selection }),
+        }),
+      ),
     keep: (state) => settle(methods['library.workflowTemplate.localSave']({ state, expectedScope })),
     isSame: isSameWorkflow,
     isComplete: isCompleteWorkflow,

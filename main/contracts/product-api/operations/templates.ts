@@ -10,7 +10,7 @@ import {
   text,
 } from '../primitives/index.ts';
 import { parseTaskTemplateEditorView, parseWorkflowTemplateEditorView } from '../templates/editors.ts';
-import { parseKeptLocalDraft, parseWorkflowTemplateLocalDraft } from '../templates/local-draft.ts';
+import { parseKeptLocalDraft, parseLoadedLocalDraft } from '../templates/local-draft.ts';
 import {
   parseTaskTemplateMaterializationInput,
   parseTemplateMaterializationContext,
@@ -64,11 +64,16 @@ export const templateOperations = {
     longest: MAX_TEMPLATE_EDIT_BYTES,
   }),
   'library.workflowTemplate.localLoad': operation(
-    record({ branchId: parseId, expectedScope: parseExpectedScope }),
+    record({
+      branchId: parseId,
+      expectedScope: parseExpectedScope,
+      selection: optional(named('local draft selection', exactly('unsaved'))),
+    }),
     {
       method: 'loadWorkflowTemplateLocalDraft',
-      args: ({ branchId, expectedScope }) => [branchId, expectedScope],
-      value: parseWorkflowTemplateLocalDraft,
+      args: ({ branchId, expectedScope, selection }) =>
+        selection === undefined ? [branchId, expectedScope] : [branchId, expectedScope, selection],
+      value: parseLoadedLocalDraft,
       longest: MAX_TEMPLATE_EDIT_BYTES,
     },
   ),

@@ -1,5 +1,6 @@
 import {
   ProductContractError,
+  asRecord,
   nullable,
   optional,
   parseBoolean,
@@ -24,6 +25,8 @@ export interface LocalTemplateEdit {
   readonly requiresSaveRetry?: true;
 }
 export type WorkflowTemplateLocalDraft = LocalTemplateEdit | null;
+/** Stands for a copy that says no more than the saved template. */
+export type UntouchedLocalDraft = Required<Pick<LocalTemplateEdit, 'recoveryRevision'>>;
 
 const VERSION_KEYS = ['branchId', 'templateId', 'revision', 'contentHash'] as const;
 
@@ -48,6 +51,13 @@ export const parseWorkflowTemplateLocalDraft: (value: unknown) => WorkflowTempla
     };
   },
 );
+
+const readUntouched = record({ recoveryRevision: whole(0) });
+
+export function parseLoadedLocalDraft(value: unknown): WorkflowTemplateLocalDraft | UntouchedLocalDraft {
+  const isWhole = value === null || Object.hasOwn(asRecord(value), 'base');
+  return isWhole ? parseWorkflowTemplateLocalDraft(value) : readUntouched(value);
+}
 
 export function parseKeptLocalDraft(value: unknown): LocalTemplateEdit {
   const edit = parseWorkflowTemplateLocalDraft(value);
