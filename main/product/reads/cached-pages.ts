@@ -1,4 +1,5 @@
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
+import { RecentMap } from '../../contracts/values/recent-map.ts';
 import { fieldsOf } from '../../contracts/values/records.ts';
 import {
   MAXIMUM_WORKFLOW_RECORDS,
@@ -16,9 +17,12 @@ import type { LocalDataAccess } from '../context/local-data.ts';
 import { decodeCursorText, encodeCursorText } from './cursors.ts';
 import { unadmittedOfWorkflow, unadmittedRecords, workflowPageWithUnadmitted } from './unadmitted.ts';
 
+const MAX_KNOWN_CONTENT = 500;
+
 /** The stored cloud records of the member's organization. Every read fails while the copy cannot be read for this member. */
 export class CachedPages {
   readonly #access: () => LocalDataAccess;
+  readonly #knownContent = new RecentMap<CacheRecordView>(MAX_KNOWN_CONTENT);
 
   constructor(readableAccess: () => LocalDataAccess) {
     this.#access = readableAccess;
@@ -87,9 +91,9 @@ export class CachedPages {
     return { records, nextCursor: shown ? encodeCursorText(shareCursor(shown)) : null };
   }
 
-  cacheLibraryContent(collection: string, branchIds: readonly string[]): readonly CacheRecordView[] {
+  cacheLibraryContent(collection: string, branchIds: readonly string[] | null): readonly CacheRecordView[] {
     const { cache, scope } = this.#access();
-    return cache.libraryContentRecords({ scope, collection, branchIds });
+    return cache.libraryContentRecords({ scope, collection, branchIds, known: this.#knownContent });
   }
 }
 

@@ -15,7 +15,6 @@ import type {
 } from '../../contracts/product-api/workflows/views.ts';
 import type { CacheRecordView } from '../../local-data/cache.ts';
 import {
-  mirroredWorkflowStore,
   mirrorObject,
   mirrorString,
   outsideWorkflow,
@@ -218,8 +217,7 @@ export class WorkflowLists {
 
   #templateTitle(branchId: string): string | undefined {
     return unlessMissing(() => {
-      const store = mirroredWorkflowStore(this.#context.readableLocalAccess());
-      const [template] = store.workflowTemplates(branchId);
+      const [template] = this.#context.pages.cacheLibraryContent('workflow_templates', [branchId]);
       return template && mirrorString(mirrorObject(template.payload, 'template'), 'title', 'template');
     });
   }

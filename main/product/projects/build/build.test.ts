@@ -128,8 +128,10 @@ function overview(automations: readonly ProjectAutomation[] = [], checks: readon
     tasks: [...open.tasks, ...older.tasks, ...finished.tasks],
     workflow_cards: [...open.workflow_cards, ...older.workflow_cards, ...finished.workflow_cards],
   });
+  const { cache, scope } = access;
   return composeBuildOverview({
     access,
+    templates: cache.libraryContentRecords({ scope, collection: 'workflow_templates', branchIds: null }),
     projectId: PROJECT,
     userId: MEMBER,
     automations,

@@ -6,17 +6,15 @@ import {
   type WorkflowTemplateLink,
 } from '../../../contracts/boards/definition.ts';
 import { ProductBoundaryError } from '../../../contracts/product/boundary-error.ts';
-import type { CacheCursor } from '../../../contracts/cloud/local-data.ts';
 import { isPlainRecord, isWholeNumberWithin, type PlainRecord } from '../../../contracts/values/records.ts';
 import { cutWhole } from '../../../contracts/values/text.ts';
 import { taskRetryLimit } from '../../../contracts/work-items/execution-preferences.ts';
 import { templateConnectorIds } from '../../../contracts/product-api/templates/connectors.ts';
 import { DATABASE_EXECUTION_TYPES } from '../../../contracts/work-items/records.ts';
-import { CACHE_RECORD_BATCH_MAX_IDS } from '../../../local-data/cache.ts';
+import { CACHE_RECORD_BATCH_MAX_IDS, type CacheRecordView } from '../../../local-data/cache.ts';
 import type { LocalDataAccess } from '../../context/local-data.ts';
 
-const TEMPLATE_PAGE = 100;
-const TEMPLATE_PAGES = 100;
+const MAX_TEMPLATES = 10_000;
 const MAX_TITLE_LENGTH = 240;
 const MAX_CONNECTORS = 50;
 const LISTED_BRANCH_KINDS: readonly unknown[] = ['built_in', 'personal', 'standard'];
@@ -44,8 +42,11 @@ export interface WorkflowVersion {
 }
 
 /** All boards by family, each family with its newest version first. */
-export function workflowFamilies(access: Access): ReadonlyMap<string, readonly WorkflowVersion[]> {
-  const rows = templateRows(access);
+export function workflowFamilies(
+  access: Access,
+  templates: readonly CacheRecordView[],
+): ReadonlyMap<string, readonly WorkflowVersion[]> {
+  const rows = templateRows(access, templates);
   const branches = cachedBranches(access, rows.map(branchIdOf));
   const newest = new Map<string, WorkflowVersion>();
   for (const row of rows) {
@@ -95,20 +96,11 @@ export function canonical(id: unknown): string {
   return typeof id === 'string' ? id.toLowerCase() : '';
 }
 
-function templateRows(access: Access): readonly PlainRecord[] {
-  const { cache, scope } = access;
-  const rows: PlainRecord[] = [];
-  let after: CacheCursor | null = null;
-  for (let pages = 0; pages === 0 || after !== null; pages += 1) {
-    if (pages === TEMPLATE_PAGES) {
-      throw new ProductBoundaryError('unavailable', 'This organization has too many workflows.');
-    }
-    const request = { scope, collection: 'workflow_templates', after, limit: TEMPLATE_PAGE };
-    const page: ReturnType<typeof cache.listRecords> = cache.listRecords(request);
-    for (const { payload } of page.records) if (isInScope(payload, access)) rows.push(payload);
-    after = page.nextCursor;
+function templateRows(access: Access, templates: readonly CacheRecordView[]): readonly PlainRecord[] {
+  if (templates.length > MAX_TEMPLATES) {
+    throw new ProductBoundaryError('unavailable', 'This organization has too many workflows.');
   }
-  return rows;
+  return templates.map(({ payload }) => payload).filter((payload) => isInScope(payload, access));
 }
 
 function cachedBranches(access: Access, ids: readonly string[]): ReadonlyMap<string, Branch> {

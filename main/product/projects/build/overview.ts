@@ -8,6 +8,7 @@ import {
   type BuildWorkflow,
 } from '../../../contracts/boards/build-overview.ts';
 import { MAX_PROJECT_AUTOMATIONS } from '../../../contracts/product-api/projects/values.ts';
+import type { CacheRecordView } from '../../../local-data/cache.ts';
 import { readMirrorProjects } from '../../../local-data/records.ts';
 import type { ProjectAutomation } from '../../../repositories/projects.ts';
 import { projectGone } from '../refusals.ts';
@@ -19,6 +20,8 @@ const MANUAL_TASKS_MAX = 200;
 const MAX_WORKFLOWS = 2 * BUILD_LIST_MAX;
 
 interface BuildInput extends BuildPlace {
+  /** All workflow templates that this computer has. */
+  readonly templates: readonly CacheRecordView[];
   readonly automations: readonly ProjectAutomation[];
   /** The member's own, with their state. */
   readonly checks: readonly AutomationCheckState[];
@@ -39,7 +42,7 @@ export function composeBuildOverview(input: BuildInput): BuildOverview {
   if (!project || isMember !== true) throw projectGone();
 
   const families = new Map<string, Family>();
-  for (const [id, versions] of workflowFamilies(access)) {
+  for (const [id, versions] of workflowFamilies(access, input.templates)) {
     const shown = shownVersion(versions, projectId);
     if (shown) families.set(id, { id, versions, shown });
   }

@@ -49,7 +49,15 @@ export class ProjectBuild {
     ]);
     const automations = this.#forMember(listed, projectId, active);
     const access = context.readableLocalAccess();
-    return composeBuildOverview({ access, projectId, userId, automations, checks: checks ?? [] });
+    const templates = context.pages.cacheLibraryContent('workflow_templates', null);
+    return composeBuildOverview({
+      access,
+      templates,
+      projectId,
+      userId,
+      automations,
+      checks: checks ?? [],
+    });
   }
 
   async automations(projectId: string): Promise<ProjectAutomation[]> {
