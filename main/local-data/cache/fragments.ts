@@ -5,9 +5,13 @@ export const productRecordColumns = `r.organization_id, r.record_id, r.revision,
   o.expected_revision, o.idempotency_key, o.payload_json AS optimistic_payload_json, o.state AS optimistic_state,
   o.conflict_remote_revision, o.created_at AS optimistic_created_at`;
 
-/** `index` names an index of the schema that the query must run through. */
+/** Names an index of the schema that the query must run through. */
+export function indexedBy(index: string | undefined): string {
+  return index === undefined ? '' : `INDEXED BY ${index}`;
+}
+
 export function productRecordJoin(index?: string): string {
-  return `cache_records AS r ${index === undefined ? '' : `INDEXED BY ${index}`}
+  return `cache_records AS r ${indexedBy(index)}
     LEFT JOIN cache_optimistic_overlays AS o
       ON o.generation_id = r.generation_id AND o.collection = r.collection AND o.record_id = r.record_id`;
 }

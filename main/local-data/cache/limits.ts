@@ -8,12 +8,15 @@ export interface SqliteCacheLimits {
   readonly maximumPageRecords: number;
   /** The most records that a reader may ask for at once. */
   readonly maximumReadPage: number;
+  /** The most records that a search looks through before others get their turn. */
+  readonly recordsPerTurn: number;
 }
 
 export const DEFAULT_SQLITE_CACHE_LIMITS: SqliteCacheLimits = {
   maximumJsonBytes: CACHE_PAYLOAD_LIMITS.maximumBytes,
   maximumPageRecords: 500,
   maximumReadPage: 200,
+  recordsPerTurn: 5_000,
 };
 
 export const CACHE_RECORD_BATCH_MAX_IDS = 100;
@@ -31,6 +34,7 @@ export function assertCacheLimits(limits: SqliteCacheLimits): void {
   const valid =
     isWholeNumberWithin(limits.maximumJsonBytes, 2, Infinity) &&
     isWholeNumberWithin(limits.maximumPageRecords, 1, Infinity) &&
-    isWholeNumberWithin(limits.maximumReadPage, 1, 500);
+    isWholeNumberWithin(limits.maximumReadPage, 1, 500) &&
+    isWholeNumberWithin(limits.recordsPerTurn, 1, Infinity);
   if (!valid) throw new RangeError('SQLite cache repository limits are invalid.');
 }

@@ -255,6 +255,7 @@ test('a retired generation goes in slices, once nobody publishes its rows', asyn
     maximumJsonBytes: 100,
     maximumPageRecords: 2_500,
     maximumReadPage: 200,
+    recordsPerTurn: 100,
   });
   const { cache, connection } = fixture;
   fixture.publish({ tasks: Array.from({ length: 2_500 }, (_, index) => record(`r${index}`)) });

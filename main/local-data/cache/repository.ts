@@ -222,7 +222,7 @@ export class SqliteLocalCacheRepository {
     return listAuthoritativeRecords(this.#store, normalized(request));
   }
 
-  listTaskRecords(query: TaskQuery): TaskRecordPage {
+  listTaskRecords(query: TaskQuery): Promise<TaskRecordPage> {
     return listTaskRecords(this.#store, normalized(query));
   }
 

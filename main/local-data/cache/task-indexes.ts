@@ -7,14 +7,21 @@ import { openTask } from './open-tasks.ts';
 /** Sorts after every date. */
 export const NO_DUE_DATE = '~';
 
-/** Tasks without a due date come last. */
-export function dueOrder(payload: string): string {
-  return `COALESCE(${payloadField(payload, 'due_on')}, '${NO_DUE_DATE}')`;
+/**
+ * Tasks without a due date come last. It is a single text with the id, since an index of two would start at the
+ * date only, and very many tasks can share that.
+ */
+export function dueOrder(payload: string, recordId: string): string {
+  return `COALESCE(${payloadField(payload, 'due_on')}, '${NO_DUE_DATE}') || ' ' || ${recordId}`;
 }
 
+/** The tasks in error that were given up are listed with the cancelled ones. */
+export const SET_ASIDE_STATUSES: readonly string[] = ['cancelled', 'error'];
+
 /** Looked for rarely, and then among everything that there ever was. */
-export function archivedTask(payload: string): string {
-  return `${payloadField(payload, 'archived_at')} IS NOT NULL`;
+export function setAsideTask(payload: string): string {
+  const statuses = SET_ASIDE_STATUSES.map((status) => `'${status}'`).join(', ');
+  return `(${payloadField(payload, 'archived_at')} IS NOT NULL OR ${payloadField(payload, 'status')} IN (${statuses}))`;
 }
 
 const PREFIX = 'cache_tasks_by_';
@@ -35,16 +42,16 @@ const reviewer = payloadField('payload_json', 'reviewer_id');
 /** By due date. A query may use it only on stored payloads, and has to repeat the condition; so with the others. */
 export const OPEN_TASKS_INDEX = taskIndex(
   'due',
-  `${dueOrder('payload_json')}, record_id`,
+  dueOrder('payload_json', 'record_id'),
   openTask('payload_json'),
 );
 /** For the few that wait or failed, whose lists would else look through all that are open. */
 export const STATUS_INDEX = taskIndex(
   'status',
-  `${payloadField('payload_json', 'status')}, ${dueOrder('payload_json')}, record_id`,
+  `${payloadField('payload_json', 'status')}, ${dueOrder('payload_json', 'record_id')}`,
   openTask('payload_json'),
 );
-export const ARCHIVED_INDEX = taskIndex('archive', 'updated_at, record_id', archivedTask('payload_json'));
+export const SET_ASIDE_INDEX = taskIndex('aside', 'updated_at, record_id', setAsideTask('payload_json'));
 export const REVIEWER_INDEX = taskIndex('reviewer', reviewer, `${reviewer} IS NOT NULL`);
 
 function presentIndexes(connection: SqliteConnection): readonly string[] {

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { CacheFixture, now, record, scope } from '../testing/cache-fixture.ts';
+import { DEFAULT_SQLITE_CACHE_LIMITS } from './limits.ts';
 import type { TaskQuery } from './tasks.ts';
 
 const me = scope.accountId;
@@ -21,7 +22,7 @@ const TASKS: Readonly<Record<string, object>> = {
 };
 
 function fixture(): CacheFixture {
-  const device = new CacheFixture();
+  const device = new CacheFixture({ ...DEFAULT_SQLITE_CACHE_LIMITS, recordsPerTurn: 2 });
   const task = { organization_id, owner_id: me, status: 'not_started', title: 'A task' };
   device.publish({
     tasks: Object.entries(TASKS).map(([id, fields]) => record(id, 1, { ...task, ...fields })),
@@ -76,9 +77,9 @@ test.each<[string, Partial<TaskQuery>, readonly string[]]>([
   ['with a word of their workflow or their own', { search: 'LOW' }, ['closed', 'waiting']],
   ['of a named workflow', { workflowSearch: 'été' }, ['someday']],
   ['of a workflow or none', { workflowSearch: 'flow', statuses: ['not_started'] }, ['closed', 'mine']],
-])('tasks %s', (_, query, expected) => {
+])('tasks %s', async (_, query, expected) => {
   const { cache } = fixture();
-  const { records } = cache.listTaskRecords({ ...all, ...query });
+  const { records } = await cache.listTaskRecords({ ...all, ...query });
   expect(records.map(({ id }) => id)).toEqual(expected);
 });
 
@@ -87,13 +88,13 @@ test.each<[string, Partial<TaskQuery>]>([
   ['due', { statuses: active }],
   ['updated', {}],
   ['updated', { statuses: active, involvedId: me }],
-])('pages in the order "%s" repeat nothing and leave nothing out', (order, query) => {
+])('pages in the order "%s" repeat nothing and leave nothing out', async (order, query) => {
   const { cache } = fixture();
   const whole = { ...all, ...query, order } as TaskQuery;
-  const expected = cache.listTaskRecords(whole).records.map(({ id }) => id);
+  const expected = (await cache.listTaskRecords(whole)).records.map(({ id }) => id);
   const seen: string[] = [];
   for (let after: TaskQuery['after'] = null, more = true; more;) {
-    const page = cache.listTaskRecords({ ...whole, after, limit: 1 });
+    const page = await cache.listTaskRecords({ ...whole, after, limit: 1 });
     const [last] = page.records;
     if (last === undefined) break;
     seen.push(last.id);
@@ -104,10 +105,12 @@ test.each<[string, Partial<TaskQuery>]>([
   expect(seen).toEqual(expected);
 });
 
-test('a list follows a local change while it waits, and the stored task once it is overtaken', () => {
+test('a list follows a local change while it waits, and the stored task once it is overtaken', async () => {
   const { cache } = fixture();
-  const owned = () =>
-    cache.listTaskRecords({ ...all, ownerId: me, statuses: ['completed'] }).records.map(({ id }) => id);
+  const owned = async () => {
+    const { records } = await cache.listTaskRecords({ ...all, ownerId: me, statuses: ['completed'] });
+    return records.map(({ id }) => id);
+  };
   cache.putOptimisticOverlay({
     scope,
     collection: 'tasks',
@@ -117,10 +120,10 @@ test('a list follows a local change while it waits, and the stored task once it 
     createdAt: now,
     payload: { organization_id, owner_id: me, status: 'completed' },
   });
-  expect(owned()).toEqual(['done', 'mine']);
+  expect(await owned()).toEqual(['done', 'mine']);
   const newer = record('mine', 2, { organization_id, owner_id: me, status: 'in_progress' });
   cache.applyReceipt({ scope, receipt: { collections: { tasks: [newer] } } });
-  expect(owned()).toEqual(['done']);
+  expect(await owned()).toEqual(['done']);
 });
 
 test('today holds what the member can still do', () => {

@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import {
   assertCanonicalTimestamp,
   assertOpaqueId,
@@ -7,9 +8,10 @@ import {
 import { foldCase } from '../../contracts/values/text.ts';
 import { isRealDate } from '../../contracts/values/times.ts';
 import type { SqliteConnection, SqliteParameters } from '../sqlite/connection.ts';
-import { expectSqliteString } from '../sqlite/row-readers.ts';
+import { expectNullableSqliteString, expectSqliteString } from '../sqlite/row-readers.ts';
 import {
   currentTaskPredicate,
+  indexedBy,
   notRetriesUsedUpPredicate,
   openWorkflowTaskPredicate,
   payloadField,
@@ -18,13 +20,14 @@ import {
 } from './fragments.ts';
 import { STORED_PAYLOAD, openTask, taskPayload } from './open-tasks.ts';
 import {
-  ARCHIVED_INDEX,
-  archivedTask,
   dueOrder,
   NO_DUE_DATE,
   OPEN_TASKS_INDEX,
   prepareTaskIndexes,
   REVIEWER_INDEX,
+  SET_ASIDE_INDEX,
+  SET_ASIDE_STATUSES,
+  setAsideTask,
   STATUS_INDEX,
 } from './task-indexes.ts';
 import { assertProductPage, productRows } from './reads.ts';
@@ -97,30 +100,64 @@ function involvedTaskIds(): string {
     UNION ${from(REVIEWER_INDEX)} AND ${field('reviewer_id')} = @involvedId`;
 }
 
-export function listTaskRecords(store: CacheStore, query: TaskQuery): TaskRecordPage {
+/** A search may have to look through every task, so others get their turn in between. */
+export async function listTaskRecords(store: CacheStore, query: TaskQuery): Promise<TaskRecordPage> {
   checkTaskQuery(store, query);
   const payload = taskPayload(store, query.scope);
   const index = payload === STORED_PAYLOAD ? taskIndex(query) : undefined;
+  const inIndex = indexFilter(payload, index);
   const filters = [
     searchFilter(store, payload, query),
     ...taskFilters(payload, query),
-    index === OPEN_TASKS_INDEX || index === STATUS_INDEX ? { sql: openTask(payload) } : null,
+    inIndex,
     index === PRIMARY_KEY_INDEX ? { sql: `r.record_id IN (${involvedTaskIds()})` } : null,
-    index === ARCHIVED_INDEX ? { sql: archivedTask(payload) } : null,
     workflowSearchFilter(payload, query),
-    query.order === 'due' ? afterDue(payload, query.after) : afterUpdated(query.after),
-  ].filter((filter) => filter !== null);
-  const order =
-    query.order === 'due' ? `${dueOrder(payload)}, r.record_id` : 'r.updated_at DESC, r.record_id DESC';
-  const records = productRows(
-    store,
-    query.scope,
-    'tasks',
-    `SELECT ${productRecordColumns} FROM ${productRecordJoin(index)}
-     WHERE ${filters.map(({ sql }) => sql).join(' AND ')} ORDER BY ${order} LIMIT @limit`,
-    Object.assign({ limit: query.limit + 1 }, ...filters.map(({ parameters }) => parameters)),
+  ];
+  const order = taskOrder(payload, query);
+  // To tell where a turn ends is nearly free by the time of change. Elsewhere only a search is worth it.
+  const isSearch = `${query.search}${query.workflowSearch}`.trim() !== '';
+  const takesTurns = inIndex === null ? index === undefined && query.order === 'updated' : isSearch;
+  const candidates = [
+    { sql: `r.generation_id = @generationId AND r.collection = 'tasks'` },
+    ...(inIndex === null ? [] : [inIndex, lifecycleFilter(payload, query)]),
+  ];
+  const records: CacheRecordView[] = [];
+  for (let { after } = query; ;) {
+    const start = order.after(after);
+    const last = takesTurns ? lastOfTurn(store, query, index, order, [...candidates, start]) : null;
+    const { sql, parameters } = allOf([...filters, start, order.through(last)]);
+    const found = productRows(
+      store,
+      query.scope,
+      'tasks',
+      `SELECT ${productRecordColumns} FROM ${productRecordJoin(index)} WHERE ${sql} ORDER BY ${order.sql} LIMIT @limit`,
+      { ...parameters, limit: query.limit + 1 - records.length },
+    );
+    records.push(...found);
+    const hasMore = records.length > query.limit;
+    if (hasMore || last === null) return { records: records.slice(0, query.limit), hasMore };
+    after = last;
+    await nextTurn();
+  }
+}
+
+/** Null when all that is left can be looked at in one turn. */
+function lastOfTurn(
+  store: CacheStore,
+  { scope }: TaskQuery,
+  index: string | undefined,
+  order: TaskOrder,
+  candidates: readonly (Filter | null)[],
+): TaskCursor | null {
+  const { sql, parameters } = allOf(candidates);
+  const row = store.connection.get(
+    `SELECT ${order.value} AS value, r.record_id AS id FROM cache_records AS r ${indexedBy(index)}
+     WHERE ${sql} ORDER BY ${order.sql} LIMIT 1 OFFSET ${store.limits.recordsPerTurn - 1}`,
+    { ...parameters, generationId: activeStorage(store, scope)?.storageId ?? null },
   );
-  return { records: records.slice(0, query.limit), hasMore: records.length > query.limit };
+  return row === undefined
+    ? null
+    : { id: expectSqliteString(row, 'id'), value: expectNullableSqliteString(row, 'value') };
 }
 
 /** What the member has to do by a day: their own open tasks, the most urgent five. */
@@ -156,17 +193,34 @@ interface Filter {
   readonly parameters?: SqliteParameters;
 }
 
+function allOf(filters: readonly (Filter | null)[]): Required<Filter> {
+  const present = filters.filter((filter) => filter !== null);
+  return {
+    sql: present.map(({ sql }) => sql).join(' AND '),
+    parameters: Object.assign({}, ...present.map(({ parameters }) => parameters)) as SqliteParameters,
+  };
+}
+
 /** Without statistics the database would read every task of the organization. */
 function taskIndex(query: TaskQuery): string | undefined {
   if (query.ownerId !== undefined) return OWNER_INDEX;
-  if (query.archived && query.orArchived !== true) return ARCHIVED_INDEX;
-  const closed = query.statuses?.some((status) => status === 'completed' || status === 'cancelled') ?? true;
-  const open = !query.archived && query.orArchived !== true && !closed;
   // In any order the tasks of everybody would be read until enough of the member's were found.
   if (query.involvedId !== undefined) return PRIMARY_KEY_INDEX;
-  if (!open || query.order !== 'due') return undefined;
+  const { archived, orArchived = false, statuses } = query;
+  if (archived && !orArchived) return SET_ASIDE_INDEX;
+  if (query.order === 'updated') {
+    return statuses?.every((status) => SET_ASIDE_STATUSES.includes(status)) ? SET_ASIDE_INDEX : undefined;
+  }
+  const closed = statuses?.some((status) => status === 'completed' || status === 'cancelled') ?? true;
+  if (archived || orArchived || closed) return undefined;
   // Most open tasks have not been started: those are quicker read in their order than sorted.
-  return query.statuses?.includes('not_started') === true ? OPEN_TASKS_INDEX : STATUS_INDEX;
+  return statuses?.includes('not_started') === true ? OPEN_TASKS_INDEX : STATUS_INDEX;
+}
+
+/** What an index holds, which a query has to repeat to be served by it. */
+function indexFilter(payload: string, index: string | undefined): Filter | null {
+  if (index === SET_ASIDE_INDEX) return { sql: setAsideTask(payload) };
+  return index === OPEN_TASKS_INDEX || index === STATUS_INDEX ? { sql: openTask(payload) } : null;
 }
 
 /** A task of the organization that is neither deleted nor replaced by a later one. */
@@ -293,21 +347,22 @@ function workflowSearchFilter(payload: string, query: TaskQuery): Filter | null 
       };
 }
 
-function afterDue(payload: string, after: TaskCursor | null): Filter | null {
-  if (after === null) return null;
-  const due = dueOrder(payload);
-  // The first comparison says nothing new, but only it can start the index at the right place.
-  return {
-    sql: `${due} >= @afterValue AND (${due}, r.record_id) > (@afterValue, @afterId)`,
-    parameters: { afterValue: after.value ?? NO_DUE_DATE, afterId: after.id },
-  };
-}
+type TaskOrder = ReturnType<typeof taskOrder>;
 
-function afterUpdated(after: TaskCursor | null): Filter | null {
-  if (after === null) return null;
+function taskOrder(payload: string, { order }: TaskQuery) {
+  const isByDue = order === 'due';
+  const place = isByDue ? dueOrder(payload, 'r.record_id') : '(r.updated_at, r.record_id)';
+  const [later, earlier] = isByDue ? ['>', '<'] : ['<', '>'];
+  const compared = (cursor: TaskCursor | null, name: string, sign: string): Filter | null =>
+    cursor && {
+      sql: `${place} ${sign} ${isByDue ? `@${name}Value || ' ' || @${name}Id` : `(@${name}Value, @${name}Id)`}`,
+      parameters: { [`${name}Value`]: cursor.value ?? NO_DUE_DATE, [`${name}Id`]: cursor.id },
+    };
   return {
-    sql: 'r.updated_at <= @afterValue AND (r.updated_at, r.record_id) < (@afterValue, @afterId)',
-    parameters: { afterValue: after.value, afterId: after.id },
+    value: isByDue ? payloadField(payload, 'due_on') : 'r.updated_at',
+    sql: isByDue ? place : 'r.updated_at DESC, r.record_id DESC',
+    after: (cursor: TaskCursor | null) => compared(cursor, 'after', later),
+    through: (cursor: TaskCursor | null) => compared(cursor, 'last', `${earlier}=`),
   };
 }
 

@@ -171,16 +171,20 @@ export class TaskLists {
     }
   }
 
-  #savedRecords(query: TaskListQuery, asked: TaskRead, { userId }: ActiveMember): RecordPage {
+  async #savedRecords(query: TaskListQuery, asked: TaskRead, { userId }: ActiveMember): Promise<RecordPage> {
     const { cache, scope } = this.#options.context.readableLocalAccess();
     const read = { ...asked, after: asked.after && savedPosition(asked.after, query) };
-    const { records, hasMore } = cache.listTaskRecords({ ...taskRecordQuery(query, userId, read), scope });
+    const unadmitted = this.#unadmittedTasks();
+    const { records, hasMore } = await cache.listTaskRecords({
+      ...taskRecordQuery(query, userId, read),
+      scope,
+    });
     const order = isPlacedList(query) ? byDueDate : newestFirst;
     const last = records.at(-1);
     // Of the record itself, since its task may be one that cannot be read.
     const end = hasMore && last ? recordPosition(last, query) : null;
     // Whether they belong on the list is decided for each task afterwards.
-    const added = this.#unadmittedTasks().filter((task) => {
+    const added = unadmitted.filter((task) => {
       const position = positionOf(task, query);
       return (
         (read.after === null || order(read.after, position) < 0) && (end === null || order(position, end) < 0)
