@@ -2,6 +2,7 @@ import { useEffect, useState, useSyncExternalStore } from 'react';
 import { ListenerSet } from '../../../main/contracts/values/listeners.ts';
 import type { TaskListQuery } from '../../../main/contracts/product-api/tasks/queries.ts';
 import { useReload, useRuntime } from '../../data/context.tsx';
+import { useLasting } from '../../data/delayed.ts';
 import { withoutCopy } from '../../data/missing-copy.ts';
 import { PagedReading, type PagedState, type PageSource } from '../../data/pages.ts';
 import type { Readings } from '../../data/readings.ts';
@@ -27,6 +28,11 @@ export interface SectionState extends Pick<PagedState<Task>, 'more' | 'loading' 
   readonly tasks: readonly Task[];
 }
 
+interface ReadSection extends SectionState, Pick<PagedState<Task>, 'first'> {}
+
+/** So long the tasks of the last query stay, since most answers come at once. */
+const PATIENCE_MS = 300;
+
 /** Whoever reads on wants to see much; the first page is there to answer at once. */
 const LATER_PAGE = 100;
 
@@ -45,14 +51,14 @@ export class TaskSections {
   readonly #listeners = new ListenerSet<null>();
   readonly #followed = new Map<TaskPages, () => void>();
   #lists: ReadonlyMap<string, TaskPages> = new Map();
-  #states: readonly SectionState[] = [];
+  #states: readonly ReadSection[] = [];
 
   constructor(readings: Readings, queries: readonly SectionQuery[]) {
     this.#readings = readings;
     this.ask(queries);
   }
 
-  readonly get = (): readonly SectionState[] => this.#states;
+  readonly get = (): readonly ReadSection[] => this.#states;
 
   readonly subscribe = (listener: () => void): (() => void) => {
     const end = this.#listeners.add(listener);
@@ -99,20 +105,28 @@ export class TaskSections {
 
   readonly #update = (): void => {
     this.#states = [...this.#lists].map(([id, list]) => {
-      const { items: tasks, more, loading, fault } = list.get();
-      return { id, tasks, more, loading, fault };
+      const { items: tasks, ...state } = list.get();
+      return { id, tasks, ...state };
     });
     this.#listeners.notify(null);
   };
 }
 
-/** Follows the queries; what shows stays until the answer to new ones is there. */
+/** Follows the queries; what shows stays until the answer to new ones is there, unless that is late or fails. */
 export function useTaskSections(queries: readonly SectionQuery[]) {
   const { readings, missingCopy } = useRuntime();
   const [sections] = useState(() => new TaskSections(readings, queries));
   const asked = JSON.stringify(queries);
   useEffect(() => sections.ask(JSON.parse(asked) as readonly SectionQuery[]), [sections, asked]);
-  const states = useSyncExternalStore(sections.subscribe, sections.get);
+  const read = useSyncExternalStore(sections.subscribe, sections.get);
+  const isLate = useLasting(
+    read.some(({ first }) => first),
+    PATIENCE_MS,
+  );
+  const states = read.map((section): SectionState => {
+    const state = withoutCopy(section, missingCopy);
+    return state.first && (isLate || state.fault !== null) ? { ...state, tasks: [], more: false } : state;
+  });
   const reload = useReload(sections.reload);
-  return { sections, states: states.map((state) => withoutCopy(state, missingCopy)), reload };
+  return { sections, states, reload };
 }
