@@ -55,6 +55,9 @@ export function StatusCard({ task, steps }: { readonly task: Task; readonly step
     else if (kind === 'complete' && finishesItem()) setFinishing(true);
     else void steps.runAndTell({ kind, ...target });
   };
+  // Who finishes a deciding task says how the work goes on.
+  const asksForWay = card.steps.some(({ kind }) => kind === 'complete') && Boolean(ways?.length);
+  const buttons = card.steps.filter(({ kind }) => kind !== 'complete' || ways?.length === 0);
   const text = card.text && (
     <p>
       {card.toldByChat && session ? <RunFailure sessionId={session.id} fallback={card.text} /> : card.text}
@@ -86,23 +89,19 @@ export function StatusCard({ task, steps }: { readonly task: Task; readonly step
       {task.workflowBoard && task.workflowId !== null && isOwnWork(task) && (
         <EarlierWork taskId={task.id} workflowId={task.workflowId} />
       )}
-      {card.steps.length > 0 && (
+      {asksForWay && <WaysOut task={task} ways={ways} />}
+      {buttons.length > 0 && (
         <div className={css.steps}>
-          {card.steps.map((step, index) =>
-            step.kind === 'complete' && ways?.length !== 0 ? (
-              // Who finishes a deciding task says how the work goes on.
-              <WaysOut key={step.kind} task={task} ways={ways} />
-            ) : (
-              <StepButton
-                key={step.kind}
-                step={step}
-                tone={card.tone}
-                isFirst={index === 0}
-                working={steps.working === step.kind}
-                onClick={() => run(step)}
-              />
-            ),
-          )}
+          {buttons.map((step, index) => (
+            <StepButton
+              key={step.kind}
+              step={step}
+              tone={card.tone}
+              isFirst={index === 0 && !asksForWay}
+              working={steps.working === step.kind}
+              onClick={() => run(step)}
+            />
+          ))}
         </div>
       )}
       {reviewing && <ReviewDialog task={task} steps={steps} onClose={() => setReviewing(false)} />}
