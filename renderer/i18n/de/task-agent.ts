@@ -12,6 +12,7 @@ export const taskAgent: Translation<typeof source> = {
   approval: 'Ostrel bittet um Ihre Freigabe',
   approvalText: '{question} Die Einzelheiten stehen im Chat.',
   briefing: 'Hinweise an den Agenten',
+  earlierResult: 'Ergebnis von „{title}“',
   prompts: {
     launch: 'Aus einer Aufgabe gestartet',
     wakeUp: 'Die Wartezeit ist vorbei',

@@ -9,6 +9,7 @@ export const taskAgent = {
   approval: 'Ostrel asks for your approval',
   approvalText: '{question} The details are in the chat.',
   briefing: 'What the agent was told',
+  earlierResult: 'Result of “{title}”',
   prompts: {
     launch: 'Started from a task',
     wakeUp: 'The wait is over',

@@ -12,6 +12,7 @@ export const taskAgent: Translation<typeof source> = {
   approval: 'Ostrel pide tu aprobación',
   approvalText: '{question} Los detalles están en el chat.',
   briefing: 'Indicaciones para el agente',
+  earlierResult: 'Resultado de «{title}»',
   prompts: {
     launch: 'Iniciado desde una tarea',
     wakeUp: 'La espera ha terminado',

@@ -12,6 +12,7 @@ export const taskAgent: Translation<typeof source> = {
   approval: 'Ostrel demande votre approbation',
   approvalText: '{question} Les détails sont dans la discussion.',
   briefing: 'Consignes données à l’agent',
+  earlierResult: 'Résultat de « {title} »',
   prompts: {
     launch: 'Lancé depuis une tâche',
     wakeUp: 'L’attente est terminée',

@@ -12,6 +12,7 @@ export const taskAgent: Translation<typeof source> = {
   approval: 'Ostrel vraagt je goedkeuring',
   approvalText: '{question} De details staan in de chat.',
   briefing: 'Aanwijzingen voor de agent',
+  earlierResult: 'Resultaat van ‘{title}’',
   prompts: {
     launch: 'Gestart vanuit een taak',
     wakeUp: 'Het wachten is voorbij',

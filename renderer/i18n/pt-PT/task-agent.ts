@@ -12,6 +12,7 @@ export const taskAgent: Translation<typeof source> = {
   approval: 'O Ostrel pede a sua aprovação',
   approvalText: '{question} Os detalhes estão na conversa.',
   briefing: 'Indicações dadas ao agente',
+  earlierResult: 'Resultado de «{title}»',
   prompts: {
     launch: 'Iniciado a partir de uma tarefa',
     wakeUp: 'A espera terminou',

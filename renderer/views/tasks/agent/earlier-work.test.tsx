@@ -36,8 +36,12 @@ const REPLY = {
 };
 
 test.each([
-  ['its note', { summary: 'Two halls.', files: ['halls.csv'] }, 'Write the listTwo halls.halls.csv'],
-  ['or else the last reply', null, 'Write the listCheck the prices.'],
+  [
+    'its note',
+    { summary: 'Two halls.', files: ['halls.csv'] },
+    'Result of “Write the list”Two halls.halls.csv',
+  ],
+  ['or else the last reply', null, 'Result of “Write the list”Check the prices.'],
 ])('whoever approves sees what the stage before left: %s', async (_case, handoff, shown) => {
   const step = { id: 't1', title: 'Write the list', status: 'completed', handoff };
   await showPage(

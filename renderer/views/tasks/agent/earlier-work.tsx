@@ -1,4 +1,5 @@
 import { useReading } from '../../../data/context.tsx';
+import { useTexts } from '../../../i18n/context.tsx';
 import { taskNodesBefore } from '../../../rules/workflow-flow.ts';
 import { useFlow } from '../../workflows/use-flow.ts';
 import type { Step } from '../../workflows/steps.ts';
@@ -24,13 +25,15 @@ export function EarlierWork({ taskId, workflowId }: EarlierWorkProps) {
 }
 
 function EarlierStep({ step, workflowId }: { readonly step: Step; readonly workflowId: string }) {
+  const { t } = useTexts();
   const { id, title, handoff } = step;
   const { value } = useReading('tasks.comments', { taskId: id, page: FIRST_COMMENTS });
   const words = handoff?.summary ?? value?.items.find(isAgentReply)?.body;
   if (!words && !handoff?.files.length) return null;
+  const label = t('taskAgent.earlierResult', { title });
   return (
-    <section className={css.earlier} aria-label={title}>
-      <h4>{title}</h4>
+    <section className={css.earlier} aria-label={label}>
+      <h4>{label}</h4>
       {words && (
         <div className={css.lastWords}>
           <AgentReply taskId={id} text={quoted(words)} />
