@@ -109,6 +109,7 @@ export default function Pending() {
     label: t(`pending.groups.${id}`),
     others: others[id] ?? [],
     ...waitingTasks(states, id, userId, spread),
+    person: id === 'declined' ? declinedBy : undefined,
     onSpread,
   })).filter((group) => group.tasks.length + group.others.length > 0);
   // What waits longest is on the last page.

@@ -42,17 +42,22 @@ test("a member's turn are the own steps that can begin, with equal ones of a boa
 });
 
 test('a task that somebody declined waits for its owner, and for nobody else', () => {
-  const declined = {
-    assignmentStatus: 'declined',
-    sharing: { recipient: { name: 'Jonas' } },
-  } as Partial<Task>;
+  const by = (id: string) =>
+    ({ assignmentStatus: 'declined', sharing: { recipient: { id } } }) as unknown as Partial<Task>;
+  const declined = by('jonas');
   const tasks = [
     step('single', '', { ...declined, workflowId: null }),
     step('step', 'Altura', declined),
+    step('equal', 'Santos', declined),
+    step('by-another', 'Huila', by('elif')),
     step('of-another', 'Lorena', { ...declined, owner: { id: 'jonas', name: '', initials: '' } }),
     step('taken-up', 'Brasil', { ...declined, status: 'in_progress' }),
   ];
   const states = [{ id: 'turns', tasks }] as unknown as readonly SectionState[];
-  expect(waitingTasks(states, 'declined', 'me').tasks.map(({ id }) => id)).toEqual(['single', 'step']);
+  expect(waitingTasks(states, 'declined', 'me').tasks.map(({ id }) => id)).toEqual([
+    'single',
+    'step',
+    'by-another',
+  ]);
   expect(waitingTasks(states, 'turns', 'me').tasks).toEqual([]);
 });

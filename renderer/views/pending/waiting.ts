@@ -77,9 +77,10 @@ function isTurnOf(task: Task, userId: string): boolean {
 /** What equal steps of one board have in common. */
 export function sharedRow(task: Task): string {
   const { id, workflowBoard, projectId, templateFamilyId, title, workflowTitle } = task;
-  return workflowBoard
-    ? [projectId, templateFamilyId, withoutItem(title, workflowTitle ?? '')].join('\n')
-    : id;
+  if (!workflowBoard) return id;
+  // The row names who declined.
+  const decliner = declinedBy(task)?.id;
+  return [projectId, templateFamilyId, withoutItem(title, workflowTitle ?? ''), decliner].join('\n');
 }
 
 function sharedRows(tasks: readonly Task[], spread: ReadonlySet<string>): WaitingTasks {

@@ -16,6 +16,8 @@ export interface TaskGroup {
   readonly others?: readonly OtherItem[];
   /** How many equal tasks the row of a task stands for, if more than one. */
   readonly equal?: ReadonlyMap<string, number>;
+  /** Whom the row of a task is about, if not its owner. */
+  readonly person?: ((task: Task) => Task['owner'] | null) | undefined;
   /** Gives each task that shares this one's row a row of its own. */
   readonly onSpread?: (task: Task) => void;
   /** There are further tasks, which are read when the end of the group shows. */

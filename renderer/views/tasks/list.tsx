@@ -70,6 +70,7 @@ export function TaskList({
               <TaskRow
                 task={item.task}
                 equal={item.group.equal?.get(item.task.id)}
+                person={item.group.person?.(item.task)}
                 open={item.task.id === openId}
                 tabIndex={index === active ? 0 : -1}
                 action={action?.(item.task)}

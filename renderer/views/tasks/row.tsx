@@ -3,7 +3,7 @@ import { useNavigation } from '../../app/route.tsx';
 import { useNow } from '../../data/now.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { classes } from '../../parts/classes.ts';
-import { PersonMark } from '../../parts/marks.tsx';
+import { PersonMark, type PersonMarkProps } from '../../parts/marks.tsx';
 import shared from '../../parts/row.module.css';
 import { PriorityIcon, StatusIcon } from '../../parts/status.tsx';
 import { dayText, localDay } from '../../rules/days.ts';
@@ -17,6 +17,8 @@ interface TaskRowProps {
   readonly open?: boolean;
   /** How many equal steps of other items the row stands for as well. */
   readonly equal?: number | undefined;
+  /** Whom the row is about, if not its owner. */
+  readonly person?: PersonMarkProps['person'] | null | undefined;
   /** Stands in the row and answers there; the rest of the row opens the task. */
   readonly action?: ReactNode;
   /** Takes the place of the facts while the mouse is over the row; the panel has the same for the keyboard. */
@@ -32,6 +34,7 @@ export function TaskRow({
   task,
   open = false,
   equal = 1,
+  person,
   action,
   quick,
   roomy = false,
@@ -49,7 +52,11 @@ export function TaskRow({
   // A project's own page need not repeat its name in every row.
   const isOwnPage = useNavigation().route.projectId === project?.id;
   const title = equal > 1 ? withoutItem(task.title, task.workflowTitle ?? '') : task.title;
-  const place = placeText(isOwnPage ? null : project?.name, equal > 1 ? null : task.workflowTitle);
+  const place = placeText(
+    person?.name,
+    isOwnPage ? null : project?.name,
+    equal > 1 ? null : task.workflowTitle,
+  );
   const [hovered, setHovered] = useState(false);
   const steps = hovered && quick?.();
   return (
@@ -92,7 +99,7 @@ export function TaskRow({
         <PriorityIcon priority={task.priority} label={t(`tasks.priorities.${task.priority}`)} />
       </span>
       <DueDate id={due} task={task} />
-      <PersonMark person={task.owner} />
+      <PersonMark person={person ?? task.owner} />
     </div>
   );
 }
