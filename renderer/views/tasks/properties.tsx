@@ -167,6 +167,7 @@ export function Properties({ task, changes, pending }: PropertiesProps) {
       {task.retryEnabled &&
         task.execution !== 'user' &&
         task.owner.id === userId &&
+        task.status !== 'error' &&
         statusGroup(task) !== 'done' && <RetriesProperty task={task} />}
     </dl>
   );

@@ -5,9 +5,12 @@ import { useTaskSteps } from './commands.ts';
 import css from './panel.module.css';
 import type { Task } from './task.ts';
 
+/** The cloud lowers it to no other number. */
+const LOWER = [5, 4, 3, 2, 1, 0];
+
 /** How often the agent may still pause and look again. The owner can only lower the number. */
 export function RetriesProperty({ task }: { readonly task: Task }) {
-  const { t, numbers } = useTexts();
+  const { t } = useTexts();
   const offline = useIsOffline();
   const steps = useTaskSteps();
   const { value: left, reload } = useReading('tasks.retryRemaining', { taskId: task.id });
@@ -24,16 +27,16 @@ export function RetriesProperty({ task }: { readonly task: Task }) {
   };
   return (
     <div className={css.property}>
-      <dt>{t('tasks.retriesLeft')}</dt>
+      <dt>{t('tasks.looksAgain')}</dt>
       <dd>
         <Select
           look="property"
-          label={t('tasks.retriesLeft')}
+          label={t('tasks.looksAgain')}
           off={offline || left === 0}
           value={String(left)}
-          options={Array.from({ length: left + 1 }, (_, less) => ({
-            value: String(left - less),
-            label: numbers.format(left - less),
+          options={[left, ...LOWER.filter((count) => count < left)].map((count) => ({
+            value: String(count),
+            label: t('tasks.looksLeft', { count }),
           }))}
           onChange={(value) => void lower(Number(value))}
         />
