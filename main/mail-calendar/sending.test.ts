@@ -40,6 +40,24 @@ describe.for(PROVIDERS)('$provider', (setup) => {
   });
 });
 
+test('an answer that is saved as a draft shows in its Gmail conversation at once, and so does its next version', async () => {
+  const { ask, accountId, draft, receive } = await mailbox(PROVIDERS[0]);
+  const answer = { mode: 'reply', sourceMessageId: (await receive(OFFER)).messages[0]!.id };
+  const drafts = async () =>
+    (await ask('readThread', { accountId, threadId: 'offer' })).messages.filter((message) => message.draft);
+  await ask('saveDraft', draft({ ...answer, html: 'I think' }));
+  const [first] = await drafts();
+  expect(first?.text).toMatch(/^I think\n/);
+  await ask('saveDraft', draft({ ...answer, html: 'I think so' }));
+  await ask('applyThreadAction', {
+    accountId,
+    threadIds: ['offer'],
+    draftId: first!.id,
+    action: { kind: 'trash' },
+  });
+  expect((await drafts()).map(({ text }) => text.split('\n')[0])).toEqual(['I think so']);
+});
+
 test('a scheduled answer stays in its Outlook conversation when that is filed meanwhile', async () => {
   const { ask, accountId, draft, receive, now, world, scheduler, idle, arrived, control, address } =
     await mailbox(PROVIDERS[1]);

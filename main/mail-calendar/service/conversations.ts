@@ -12,6 +12,9 @@ import { outboxThread } from './queued-mail.ts';
 /** Holds how many letters of a conversation were stored when the member last answered it. */
 export const answeredKey = (accountId: string, threadId: string) => `answered:${accountId}:${threadId}`;
 
+/** Holds "yes" from when the member saves a draft in a conversation until that is read again. */
+export const draftedKey = (accountId: string, threadId: string) => `drafted:${accountId}:${threadId}`;
+
 /** What was sent or received. */
 export const lettersOf = (entries: readonly MailMessageEntry[]) =>
   entries.filter(({ message }) => !message.draft);
@@ -47,7 +50,8 @@ export async function readThread(
   const answeredAt = accounts.state(answeredKey(accountId, threadId));
   // The lists do not tell of the member's own answer.
   const hasAnswer = answeredAt === null || lettersOf(stored).length > Number(answeredAt);
-  if (known && hasAnswer && holdsAll(known, stored)) {
+  const lacksDraft = accounts.state(draftedKey(accountId, threadId)) === 'yes';
+  if (known && hasAnswer && !lacksDraft && holdsAll(known, stored)) {
     // Gmail's lists do not tell an invitation from other mail.
     const { invitation } = summaryFromMessages(accountId, threadId, stored);
     return threadOf({ ...known.summary, invitation }, stored);
@@ -80,6 +84,7 @@ export async function readThread(
     mail.forgetMessages(accountId, threadId, former);
   }
   const thread = storeThread(context, accountId, threadId, entries);
+  if (lacksDraft) accounts.setState(draftedKey(accountId, threadId), '', context.now());
   if (readRest) {
     const readOn = () =>
       readRest((more) => {

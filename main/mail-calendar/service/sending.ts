@@ -13,7 +13,7 @@ import type { OutboxItem } from '../store/outbox.ts';
 import { assertAttachable } from './attachment-limits.ts';
 import { type Composition, draftCall, sendCall } from './compose.ts';
 import type { ServiceContext } from './context.ts';
-import { answeredKey, lettersOf } from './conversations.ts';
+import { answeredKey, draftedKey, lettersOf } from './conversations.ts';
 import { deliveryFailure } from './delivery-failure.ts';
 import { isAmongSent } from './late-mail.ts';
 import type { ForwardedFiles } from './forwarded-files.ts';
@@ -58,7 +58,7 @@ export class MailSender {
       if (failure?.outcome === 'interrupted')
         throw new ProductBoundaryError('failed_precondition', SEND_OUTCOME_UNKNOWN, false);
       if (failure) throw failure.error;
-      this.#attempt(() => this.#filed(draft));
+      this.#attempt(() => this.#filed(draft, 'sent'));
       return { queuedId: null };
     }
     const composition = await this.#compose(draft);
@@ -85,8 +85,7 @@ export class MailSender {
     const draftId = providerId(at(answer, 'draftId') ?? at(answer, 'id'));
     if (draftId === null)
       throw new MailCalendarError('invalid_response', 'The draft was saved without an id.');
-    void this.#context.background(this.#forwarded.release(draft.attachmentPaths));
-    this.#lists.changed(draft.accountId, { expire: true });
+    this.#attempt(() => this.#filed(draft, 'draft'));
     return { draftId };
   }
 
@@ -150,7 +149,7 @@ export class MailSender {
     const failure = await this.#deliver(item.draft);
     if (!failure) {
       this.#attempt(() => outbox.transitionOutbox(item.id, 'sending', 'sent', context.now()));
-      this.#attempt(() => this.#filed(item.draft));
+      this.#attempt(() => this.#filed(item.draft, 'sent'));
       return true;
     }
     const { outcome, error } = failure;
@@ -226,7 +225,7 @@ export class MailSender {
     }
   }
 
-  /** Told as a failure of the mail, it would make the member send that again. */
+  /** Told as a failure of the mail, it would make the member send or save that again. */
   #attempt(record: () => unknown): void {
     try {
       record();
@@ -236,12 +235,14 @@ export class MailSender {
   }
 
   /** The provider has put the mail into its folders, and an answer into its conversation. */
-  #filed(draft: MailDraft): void {
+  #filed(draft: MailDraft, as: 'sent' | 'draft'): void {
     const { accountId, mode } = draft;
     const { accounts, mail } = this.#context.store;
     void this.#context.background(this.#forwarded.release(draft.attachmentPaths));
     const threadId = mode === 'forward' ? undefined : this.#sourceOf(draft)?.message.threadId;
-    if (threadId !== undefined) {
+    if (threadId !== undefined && as === 'draft') {
+      accounts.setState(draftedKey(accountId, threadId), 'yes', this.#context.now());
+    } else if (threadId !== undefined) {
       const stored = lettersOf(mail.messages(accountId, threadId)).length;
       accounts.setState(answeredKey(accountId, threadId), String(stored), this.#context.now());
     }
