@@ -183,12 +183,15 @@ export class SqliteDeviceStateRepository {
     if (!isWholeNumberWithin(limit, 1, 200)) {
       throw new RangeError('Device state key limit must be between one and 200.');
     }
+    const { scopeKey, accountId, organizationId } = encodeScope(scope);
     return this.#connection
       .all(
+        // The plus sign keeps it to the index of accounts. To search the table, SQLite reads long values whole.
         `SELECT state_key FROM device_state
-         WHERE scope_key = @scopeKey AND namespace = @namespace AND state_key > @after
+         WHERE account_id IS @accountId AND organization_id IS @organizationId AND +scope_key = @scopeKey
+           AND namespace = @namespace AND state_key > @after
          ORDER BY state_key LIMIT @limit`,
-        { scopeKey: encodeScope(scope).scopeKey, namespace, after: after ?? '', limit },
+        { scopeKey, accountId, organizationId, namespace, after: after ?? '', limit },
       )
       .map((row) => expectSqliteString(row, 'state_key'));
   }
