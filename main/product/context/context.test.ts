@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
 import { CloudSupabaseError } from '../../cloud/errors.ts';
+import { DesktopSessionControllerError } from '../../cloud/session.ts';
 import { ACME, BOLT, MEMBER, sessionFixture } from '../../cloud/testing/session-fixture.ts';
 import { TestLocalData } from '../testing/local-data.ts';
 import { CloudProductContext } from './context.ts';
@@ -48,6 +49,11 @@ test.each<[string, unknown, object]>([
     'a lost backend',
     new CloudSupabaseError('unavailable', 'secret host'),
     { issue: 'offline', retryable: true, message: 'Product data is temporarily unavailable.' },
+  ],
+  [
+    'a sign-in that the backend does not confirm for now',
+    new DesktopSessionControllerError('cloud_unavailable'),
+    { issue: 'offline', retryable: true },
   ],
   [
     'a service that refuses',

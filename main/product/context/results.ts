@@ -18,6 +18,7 @@ import {
 } from '../../contracts/product/result.ts';
 import { roleRefusalSentence } from '../../contracts/product/role-refusal.ts';
 import { CloudSupabaseError, type CloudErrorCode } from '../../cloud/errors.ts';
+import { DesktopSessionControllerError } from '../../cloud/session.ts';
 import { localObstacle } from '../../local-data/runtime.ts';
 import { skillPackageFailureMessage } from '../../skills/failures.ts';
 import { isCancellation, operationFailure } from '../../support/operation-failure.ts';
@@ -78,6 +79,9 @@ export async function runProductOperation<Value>(
 export function productResultFromError(error: unknown): ProductFailure {
   if (isCancellation(error)) return productCancelled();
   if (error instanceof ProductBoundaryError) return failure(error.issue, error.message, error.retryable);
+  // The sign-in could not be confirmed for now, which another try may find mended.
+  if (error instanceof DesktopSessionControllerError && error.code === 'cloud_unavailable')
+    return failure('offline', PRODUCT_DATA_UNAVAILABLE, true);
   const skillRefusal = skillPackageFailureMessage(error);
   if (skillRefusal) return failure('invalid_argument', skillRefusal);
   if (!(error instanceof CloudSupabaseError)) {
