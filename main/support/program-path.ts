@@ -1,4 +1,4 @@
-import { accessSync, constants } from 'node:fs';
+import { accessSync, constants, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import path from 'node:path';
 import process from 'node:process';
@@ -7,9 +7,16 @@ import { isWithin } from './contained-path.ts';
 /** npm adds such a folder for each one above a checkout. In a checkout below /tmp, anybody could make one there. */
 const NPM_FOLDER = /\/node_modules\//;
 
-/** Root may write anywhere, which says nothing of a folder. */
+/** Root may write anywhere, which says nothing of a folder. Whoever owns one can open and lock it again. */
 function mayWrite(folder: string): boolean {
-  if (process.getuid?.() === 0) return false;
+  const user = process.getuid?.();
+  if (user === 0) return false;
+  try {
+    if (statSync(folder).uid === user) return true;
+  } catch {
+    // No program is there yet.
+    return true;
+  }
   try {
     accessSync(folder, constants.W_OK);
     return true;
