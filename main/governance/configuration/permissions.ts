@@ -5,7 +5,7 @@ import {
   POLICY_PERMISSION,
 } from '../../contracts/agents/engine-names.ts';
 import { PRODUCT_TOOLS_BY_RUNTIME_NAME } from '../../contracts/agents/product-tools.ts';
-import { CHAT_TOOL_NAMES } from '../../contracts/agents/tool-names.ts';
+import { CHAT_TOOL_NAMES, type PluginToolName } from '../../contracts/agents/tool-names.ts';
 import { COMPUTER_SERVER_NAME, EXCEL_SERVER_NAME } from '../../contracts/agents/toolsets.ts';
 import { TEMPLATE_TOOL_NAMES } from '../../contracts/templates/tools.ts';
 import { SKILL_AUTHORING_TOOL_NAMES } from '../bridge/skills.ts';
@@ -22,7 +22,31 @@ const FILE_PERMISSIONS = [
   'glob',
   'grep',
   'external_directory',
-];
+] as const;
+
+/** The engine allows what has no permission. A new tool stands here or gets one in `fixedPermissions`. */
+type ToolWithoutPermission =
+  | (typeof FILE_PERMISSIONS)[number]
+  | 'invalid'
+  | 'question'
+  | 'todowrite'
+  | 'search_capabilities'
+  | 'read_media'
+  // Only known from old chats:
+  | 'read_skill_resource'
+  | 'run_script'
+  | 'check_office_environment'
+  | 'ostrel_skills_validate'
+  | 'repo_clone'
+  | 'repo_overview'
+  | 'lsp'
+  | 'plan_exit';
+/** The tools of a server have theirs under the server's name. */
+type ServerTool =
+  | `ostrel_templates_${string}`
+  | `${typeof EXCEL_SERVER_NAME}_${string}`
+  | `${typeof COMPUTER_SERVER_NAME}_${string}`;
+type ToolWithPermission = Exclude<PluginToolName, ToolWithoutPermission | ServerTool>;
 
 export interface Features {
   /** The plugin can reach the capability bridge. */
@@ -34,10 +58,11 @@ export interface Features {
 }
 
 type Permission = ToolAction | Readonly<Record<string, ToolAction>>;
+type Permissions = Readonly<Record<string, Permission>>;
 
 const allowIf = (condition: boolean): ToolAction => (condition ? 'allow' : 'deny');
-const each = (names: readonly string[], action: ToolAction) =>
-  Object.fromEntries(names.map((name) => [name, action]));
+const each = <Name extends string>(names: readonly Name[], action: ToolAction) =>
+  Object.fromEntries(names.map((name) => [name, action])) as Record<Name, ToolAction>;
 
 /** The engine's permission map, in which the last matching key wins, and the tool policy's rules for the same tools. */
 export function compilePermissions({ servers, omittedToolNames }: Selection, features: Features) {
@@ -101,7 +126,7 @@ function runsUnasked({ server }: SelectedServer, selected: SelectedTool): boolea
   return server.type === 'local' && productTool(selected) !== undefined;
 }
 
-function fixedPermissions(features: Features, hasProductServer: boolean): Record<string, Permission> {
+function fixedPermissions(features: Features, hasProductServer: boolean): Permissions {
   const { managed, judged, websearch, computerUse } = features;
   const computerTools = `${COMPUTER_SERVER_NAME}_*`;
   return {
@@ -131,5 +156,5 @@ function fixedPermissions(features: Features, hasProductServer: boolean): Record
     [computerTools]: allowIf(computerUse),
     ...(hasProductServer && { 'ostrel_*': 'deny', ...each(TEMPLATE_TOOL_NAMES, 'allow') }),
     ...each(SKILL_AUTHORING_TOOL_NAMES, allowIf(managed)),
-  };
+  } satisfies Permissions & Record<ToolWithPermission, Permission>;
 }
