@@ -40,7 +40,7 @@ test.each(CHANGES)(
   'when %s, an open call of the engine brings nothing to either',
   async (_change, change) => {
     const world = await runningWorld();
-    const { first, provide, gateway, issuer, time } = world;
+    const { first, provide, gateway, issuer, time, policy, coordinator } = world;
     await first.ask('load_connectors', { ids: [MAIL] });
     const during = async (ask: () => Promise<unknown>) => {
       const { snapshot } = world.session;
@@ -64,6 +64,12 @@ test.each(CHANGES)(
     expect(await during(() => first.ask('approval.wait', wait))).toMatchObject(EXPIRED);
 
     await time.advance(3_600_000);
+    // The relay asks for the member itself; prompts and product tools rely on what the authority says.
+    policy.slowness = changes(undefined);
+    const catalogue = () => coordinator.loadExecutionCatalog(scope).catch((error: unknown) => error);
+    expect(await during(catalogue)).toMatchObject({ code: 'session_expired' });
+    policy.slowness = async () => undefined;
+
     issuer.before = changes(undefined);
     expect(((await during(() => first.model())) as Response).status).toBeGreaterThanOrEqual(400);
     expect(gateway.calls).toEqual([]);

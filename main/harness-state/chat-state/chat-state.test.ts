@@ -1,8 +1,9 @@
 import { rm, symlink } from 'node:fs/promises';
-import { expect, test } from 'vitest';
+import path from 'node:path';
+import { expect, test, vi } from 'vitest';
 import type { HarnessPromptSnapshot } from '../../contracts/harness/prompts.ts';
 import { EMPTY_UI_VALUE } from '../../contracts/harness/ui-state.ts';
-import { ACME, at, inAcme, OTHER, TestDevice } from '../testing/device.ts';
+import { ACME, at, inAcme, OTHER, TestDevice, TOMAS } from '../testing/device.ts';
 import { DeviceStateHarnessPromptSnapshotStore } from './prompt-snapshots.ts';
 import { DeviceStateHarnessSessionUiStateStore } from './ui-state.ts';
 import { DeviceStateHarnessWorkspaceFileSearch } from './workspace-search.ts';
@@ -141,4 +142,17 @@ test('"@" finds a name with accents, however the file system writes them', async
   for (const name of names) device.write(`work/${name}`);
   const found = await files.search(inAcme({ workspaceHandleId, query: 'über', limit: 50 }));
   expect(found.map(({ displayName }) => displayName).toSorted()).toEqual(names.toSorted());
+});
+
+test('a colleague who signs in while a workspace is searched hears of none of its files', async () => {
+  const device = new TestDevice();
+  const files = new DeviceStateHarnessWorkspaceFileSearch(device.catalogue, device);
+  const workspaceHandleId = await device.workspace('work');
+  const folder = path.dirname(device.write('work/plan.md'));
+  vi.spyOn(device.catalogue, 'resolve').mockImplementation(async () => {
+    device.signIn(TOMAS);
+    return folder;
+  });
+  const found = files.search(inAcme({ workspaceHandleId, query: 'plan', limit: 50 }));
+  await expect(found).rejects.toMatchObject({ code: 'not_active' });
 });

@@ -2,7 +2,7 @@ import { cp, link, readdir, readFile, rename, rm, writeFile } from 'node:fs/prom
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { expect, test } from 'vitest';
-import { ACME, MARA, OTHER, TestDevice } from '../testing/device.ts';
+import { ACME, MARA, OTHER, TestDevice, TOMAS } from '../testing/device.ts';
 import { externalFilename, toolFilename } from './names.ts';
 
 const organizationId = ACME;
@@ -94,6 +94,24 @@ test('a change of organization while a file is copied leaves nothing behind', as
   );
   device.signIn(MARA);
   expect([await files(), await store.load(handle)]).toEqual([[], null]);
+});
+
+test('a colleague who signs in while a sent file is read does not get it', async () => {
+  const { device, store, handle, uri } = await sent();
+  const chat = { organizationId, sessionId: 'a' };
+  for (const read of [
+    () => store.load(handle),
+    () => store.resolveUri({ organizationId, uri }),
+    () => store.materializeToolSource({ ...chat, uri }),
+    () => store.materializeExternalCopy(handle),
+  ]) {
+    device.signIn(MARA);
+    const reading = read();
+    // The store makes copies one after the other, so they begin a little later.
+    await Promise.resolve();
+    device.signIn(TOMAS);
+    await expect(reading).rejects.toThrow('Attachment account changed');
+  }
 });
 
 test.each([

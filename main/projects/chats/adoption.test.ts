@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { ProductIssue } from '../../contracts/product/result.ts';
 import { SHARED } from '../../harness-state/testing/application.ts';
-import { at, chat, inAcme, uuid } from '../../harness-state/testing/device.ts';
+import { at, chat, inAcme, MARA, TOMAS, uuid } from '../../harness-state/testing/device.ts';
 import { taskExecutionDevice } from '../../local-data/execution-device.ts';
 import { linkedProject } from '../testing/folders.ts';
 import { ProjectFolderAdoption } from './adoption.ts';
@@ -29,6 +29,12 @@ async function oldChats(issue?: ProductIssue) {
   return {
     ...rig,
     ...projects,
+    /** Makes the team's folder one of this device that was never shared. */
+    unshare: () => {
+      const here = taskExecutionDevice(device.access ?? expect.unreachable(), at(0));
+      const workspace = { ...project.workspace, device_id: here, shared_id: undefined };
+      return Object.assign(project, { workspace });
+    },
     restart: () =>
       new ProjectFolderAdoption({
         ...options,
@@ -58,17 +64,30 @@ test.each([
 });
 
 test('an unshared folder of this device is shared, and a project that the member only views takes no chats', async () => {
-  const { restart, filed, project, device, shareProjectFolder } = await oldChats();
-  const here = taskExecutionDevice(device.access ?? expect.unreachable(), at(0));
-  Object.assign(project, {
-    role: 'viewer',
-    workspace: { ...project.workspace, device_id: here, shared_id: undefined },
-  });
+  const { restart, filed, unshare, shareProjectFolder } = await oldChats();
+  Object.assign(unshare(), { role: 'viewer' });
   const adoption = restart();
   await Promise.all([adoption.run(), adoption.run()]);
   expect(shareProjectFolder.mock.calls).toEqual([[SHARED]]);
   expect(await filed()).toEqual([null, MADE, null]);
 });
+
+test.each(['shareProjectFolder', 'createFolderProject'] as const)(
+  'a colleague who signs in during %s ends the pass, and the chats are filed once the member is back',
+  async (step) => {
+    const { device, restart, filed, unshare, ...projects } = await oldChats();
+    unshare();
+    projects[step].mockImplementationOnce(async () => {
+      device.signIn(TOMAS);
+      return { ok: true, value: { id: MADE } } as never;
+    });
+    await restart().run();
+    expect(projects.createFolderProject).toHaveBeenCalledTimes(step === 'createFolderProject' ? 1 : 0);
+    device.signIn(MARA);
+    await restart().run();
+    expect(await filed()).toEqual([SHARED, MADE, null]);
+  },
+);
 
 test('a new chat in a project’s folder belongs to that project', async () => {
   const { chats, project } = await linkedProject();
