@@ -1,12 +1,18 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { globSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { runTool } from './tool.ts';
+import { ROOT, runTool } from './tool.ts';
 
 interface TestCounts {
   readonly passed: number;
   readonly failed: number;
   readonly skipped: number;
+}
+
+/** The names for which `runTests` finds nothing. A name is a folder, a file or any other part of a test's path. */
+export function namesWithoutTests(names: readonly string[]): string[] {
+  const files = globSync('**/*.test.{ts,tsx}', { cwd: ROOT, exclude: ['node_modules', 'out'] });
+  return names.filter((name) => !files.some((file) => file.includes(path.normalize(name))));
 }
 
 export async function runTests(
@@ -17,14 +23,7 @@ export async function runTests(
   const file = path.join(folder, 'result.json');
   const reports = ['--reporter=default', '--reporter=json', `--outputFile=${file}`];
   try {
-    const { code } = await runTool(
-      'vitest/vitest.mjs',
-      ['run', ...folders, '--passWithNoTests', ...reports],
-      {
-        live: true,
-        env,
-      },
-    );
+    const { code } = await runTool('vitest/vitest.mjs', ['run', ...folders, ...reports], { live: true, env });
     const result = readResult(file);
     // A run can fail without a failed test: an error outside of all tests, or a worker that died.
     const failed = result.numFailedTests + (code !== 0 && result.numFailedTests === 0 ? 1 : 0);
