@@ -3,6 +3,7 @@ import { appendFileSync, mkdtempSync, readdirSync, readFileSync, writeFileSync }
 import path from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import type { EngineMessage } from '../main/contracts/engine/parts.ts';
+import { outline } from './testing/engine.ts';
 import { startSharedEngine } from './testing/shared-engine.ts';
 
 // A member and their agent work in the same Git folder at the same time.
@@ -79,4 +80,21 @@ test('a turn that was cut off with the engine can be undone, too', async () => {
   await expect.poll(prompt, { timeout: 20_000 }).toHaveProperty('steps');
   await engine.transport.revertSession({ sessionId: chat, messageId: id, partId: null });
   expect(filesNow()).toEqual({ 'notes.md': 'One\n', 'plan.md': 'One\n' });
+});
+
+test('a prompt that arrives while the files are compared at the end of a turn is answered, and can be undone', async () => {
+  const files = 'seq 2000 | split --lines=1 --suffix-length=4';
+  await gateway.control.answer(
+    call('bash', { command: files }),
+    { steps: ['Split.'] },
+    call('write', { filePath: 'late.md', content: 'Late\n' }),
+    { steps: ['Late.'] },
+  );
+  await engine.send(chat, 'Split');
+  await engine.event('message.updated', ({ info }) => info.role === 'assistant' && info.finish === 'stop');
+  const late = await engine.send(chat, 'One more thing');
+  expect(outline(await engine.idle(chat)).at(-1)).toBe('assistant: Late.');
+  await engine.transport.revertSession({ sessionId: chat, messageId: late, partId: null });
+  const left = readdirSync(folder);
+  expect([left.includes('late.md'), left.includes('xaaaa')]).toEqual([false, true]);
 });

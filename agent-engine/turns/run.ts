@@ -84,9 +84,12 @@ export class Run {
 
   async #work(summary: { readonly auto: boolean } | undefined): Promise<void> {
     let error = summary && (await this.#round(() => this.#compact(summary.auto)));
-    while (this.#arrived.length > 0 && !this.isStopping)
-      error = await this.#round(() => this.#answerPrompts());
-    await this.#trackEnd().catch((failure: unknown) => logFailure('end of a turn', failure));
+    do {
+      while (this.#arrived.length > 0 && !this.isStopping)
+        error = await this.#round(() => this.#answerPrompts());
+      // Prompts still arrive while the files are compared, which takes seconds in a large folder.
+      await this.#trackEnd().catch((failure: unknown) => logFailure('end of a turn', failure));
+    } while (this.#arrived.length > 0 && !this.isStopping);
     this.#listener.ended();
     this.#setStatus({ type: 'idle' });
     this.#ended.resolve(error);
@@ -180,6 +183,7 @@ export class Run {
     if (!tracked) return;
     const answers = this.chat.messages({ from: tracked.prompt.time.created });
     if (!answers.some(({ parts }) => parts.some(({ type }) => type === 'tool'))) return;
+    this.#tracked = undefined;
     await this.#turn.reverts.saveStep(this.chat, tracked);
   }
 
