@@ -1,21 +1,18 @@
-import { constants, lstat, open, readFile, rm } from 'node:fs/promises';
+import { constants, lstat, open, readFile, rm, type FileHandle } from 'node:fs/promises';
 import path from 'node:path';
 import { z } from 'zod';
 import type { FoundFiles } from '../../main/contracts/engine/parts.ts';
 import { tool, type ToolContext, type ToolDefinition } from '../../main/contracts/engine/tool.ts';
+import { messageOf } from '../../main/contracts/values/errors.ts';
 import { atExactPath } from '../../main/support/exact-path.ts';
 import { ignoreMissing } from '../../main/support/missing-file.ts';
+import { UMASK_FILE_MODE, writeNewFile } from '../../main/support/new-file.ts';
 import type { SerialQueue } from '../../main/support/serial-queue.ts';
 import { judgedTarget, realTarget, requireReach, shortPath, statOf } from './paths.ts';
 import { applyHunks, parsePatch, replaceText, type FileChange } from './text-changes.ts';
 
 /** Not every system can refuse a link while opening. */
-const REPLACE =
-  constants.O_WRONLY |
-  constants.O_CREAT |
-  constants.O_TRUNC |
-  (constants.O_NOFOLLOW ?? 0) |
-  (constants.O_NONBLOCK ?? 0);
+const OVERWRITE = constants.O_RDWR | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0);
 
 const filePath = z.string().min(1).describe('Absolute, or relative to the working folder');
 
@@ -101,17 +98,13 @@ export function writingTools(changes: SerialQueue): Record<string, ToolDefinitio
           entry.path,
           ...(entry.kind === 'update' && entry.moveTo ? [entry.moveTo] : []),
         ]);
-        const found: Record<string, number> = {};
-        const files = await change(names.map(resolve), context, async () => {
+        const { files, found } = await change(names.map(resolve), context, async () => {
           const outcome = await planPatch(patch, resolve, context);
-          // Deletions last: a move that fails half-way must not lose the file.
-          for (const [file, text] of outcome)
-            if (text !== null) Object.assign(found, await writeText(file, text, context));
-          for (const [file, text] of outcome) if (text === null) await remove(file, context);
-          return [...outcome].map(([file, text]) => ({
-            filePath: file,
+          const types = [...outcome].map(([filePath, text]) => ({
+            filePath,
             type: text === null ? 'delete' : 'update',
           }));
+          return { files: types, found: await carryOut(outcome, context) };
         });
         return {
           title: files.map((file) => shortPath(file.filePath, context)).join(', '),
@@ -155,6 +148,27 @@ async function planPatch(
   return outcome;
 }
 
+async function carryOut(
+  outcome: ReadonlyMap<string, string | null>,
+  context: ToolContext,
+): Promise<FoundFiles> {
+  const found: FoundFiles = {};
+  const written: string[] = [];
+  try {
+    for (const [file, text] of outcome) {
+      if (text === null) continue;
+      Object.assign(found, await writeText(file, text, context));
+      written.push(file);
+    }
+    // Deletions last: a move that fails half-way must not lose the file.
+    for (const [file, text] of outcome) if (text === null) await remove(file, context);
+    return found;
+  } catch (error) {
+    if (written.length === 0) throw error;
+    throw new Error(`${messageOf(error)}\nWritten before that: ${written.join(', ')}`, { cause: error });
+  }
+}
+
 async function readText(file: string, context: ToolContext): Promise<string> {
   const found = await statOf(file);
   if (!found?.isFile()) throw new Error(`${found ? 'Not a regular file' : 'File not found'}: ${file}`);
@@ -170,12 +184,38 @@ async function writeText(file: string, text: string, context: ToolContext): Prom
   const real = await judgedTarget(file, context);
   const earlier = await statOf(real);
   if (earlier?.isFile() === false) throw new Error(`Not a regular file: ${file}`);
-  const write = async (folder: string) => {
-    const handle = await open(path.join(folder, path.basename(real)), REPLACE);
-    await handle.writeFile(text).finally(() => handle.close());
+  const content = Buffer.from(text);
+  const write = (folder: string) => {
+    const place = path.join(folder, path.basename(real));
+    return earlier ? overwrite(place, content) : writeNewFile(place, content, undefined, UMASK_FILE_MODE);
   };
   await atExactPath(path.dirname(real), write, { makeFolders: true });
   return earlier ? { [real]: earlier.ctimeMs } : {};
+}
+
+/**
+ * A new file in its place would lose the owner, the attributes and the hard links. So it is the same file that gets the
+ * new content, and its old content again when that fails, as on a full disk.
+ */
+async function overwrite(place: string, content: Uint8Array): Promise<void> {
+  await using handle = await open(place, OVERWRITE);
+  const earlier = await handle.readFile();
+  try {
+    await setContent(handle, content);
+  } catch (error) {
+    await setContent(handle, earlier).catch((cause: unknown) => {
+      throw new Error('Writing failed, and what the file held before could not be put back.', { cause });
+    });
+    throw error;
+  }
+}
+
+async function setContent(handle: FileHandle, content: Uint8Array): Promise<void> {
+  for (let done = 0; done < content.length;)
+    done += (await handle.write(content, done, content.length - done, done)).bytesWritten;
+  await handle.truncate(content.length);
+  // Network drives only notice here that they are full.
+  await handle.sync();
 }
 
 /** Of a link, only the link itself. */

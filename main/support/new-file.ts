@@ -3,6 +3,8 @@ import { PRIVATE_FILE_MODE } from './private-file.ts';
 
 /** For files that are the member's own to share. */
 export const ORDINARY_FILE_MODE = 0o644;
+/** Who else may read or change such a file is left to the member's umask. */
+export const UMASK_FILE_MODE = 0o666;
 
 /** True for the failure of making something where there is something already. */
 export function isTaken(error: unknown): boolean {

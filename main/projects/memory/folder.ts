@@ -3,12 +3,11 @@ import { constants, lstat, mkdir, open, readdir, rename, rmdir } from 'node:fs/p
 import path from 'node:path';
 import { lstatIfPresent } from '../../support/link-free-path.ts';
 import { ignoreMissing } from '../../support/missing-file.ts';
-import { ignoreTaken } from '../../support/new-file.ts';
+import { ignoreTaken, UMASK_FILE_MODE, writeNewFile } from '../../support/new-file.ts';
 import { removeTree } from '../../support/remove-tree.ts';
 import { writeAtomically } from '../atomic-write.ts';
 
 const NO_LINK_NO_WAIT = (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0);
-const WRITE_MODES = { append: constants.O_APPEND, create: constants.O_EXCL };
 
 /**
  * A folder below a trusted root, in which no operation follows a link: others write there too, and a link could lead
@@ -66,16 +65,15 @@ export class LinkFreeFolder {
   }
 
   /** Creates the folders on the way. Without a mode the file is replaced as a whole. */
-  async write(relative: string, content: string | Uint8Array, mode?: keyof typeof WRITE_MODES) {
+  async write(relative: string, content: string | Uint8Array, mode?: 'append' | 'create') {
     await this.makeFolder(path.posix.dirname(relative));
     const place = this.#locate(relative);
     // Windows cannot refuse a link while opening.
     if ((await lstatIfPresent(place))?.isSymbolicLink()) throw linkInTheWay();
     if (mode === undefined) return writeAtomically(place, content);
-    await using file = await open(
-      place,
-      constants.O_WRONLY | constants.O_CREAT | WRITE_MODES[mode] | NO_LINK_NO_WAIT,
-    );
+    if (mode === 'create') return writeNewFile(place, Buffer.from(content), undefined, UMASK_FILE_MODE);
+    const flags = constants.O_WRONLY | constants.O_CREAT | constants.O_APPEND | NO_LINK_NO_WAIT;
+    await using file = await open(place, flags);
     await file.writeFile(content);
   }
 
