@@ -5,7 +5,9 @@ import process from 'node:process';
 import { setTimeout as wait } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { beforeEach, describe, expect, it } from 'vitest';
+import type { EngineInput } from '../main/contracts/engine/calls.ts';
 import { SAVED_OUTPUT_POINTER } from '../main/contracts/engine/plugin.ts';
+import { remoteServer } from '../main/support/mcp/testing/remote-server.ts';
 import { isRunning, outline, toolResults } from './testing/engine.ts';
 import { startSharedEngine } from './testing/shared-engine.ts';
 
@@ -350,5 +352,17 @@ describe('MCP servers', () => {
     expect(await engine.client.call('mcp.status', {})).toEqual(statuses('disabled'));
     expect(await engine.client.call('mcp.connect', { name: 'later' })).toEqual(statuses('connected'));
     expect(await run(['later_echo', { message: 'Now' }])).toEqual(['Echo: Now']);
+  });
+
+  it('goes on with one that has ended an idle session', async () => {
+    let calls = 0;
+    const config = (await remoteServer((response, method) => {
+      if (method !== 'tools/call') return { tools: [{ name: 'find', inputSchema: { type: 'object' } }] };
+      calls += 1;
+      if (calls === 1) return void response.writeHead(404).end();
+      return { content: [{ type: 'text', text: 'Found' }] };
+    })) as EngineInput<'mcp.add'>['config'];
+    await engine.client.call('mcp.add', { name: 'idle', config });
+    expect(await run(['idle_find', {}])).toEqual(['Found']);
   });
 });

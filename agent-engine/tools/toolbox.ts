@@ -1,9 +1,9 @@
 import { z } from 'zod';
-import { openCodeMcpToolName } from '../../main/contracts/agents/engine-names.ts';
 import type { EngineMessage, PermissionRule } from '../../main/contracts/engine/parts.ts';
 import type { ToolHookResult } from '../../main/contracts/engine/plugin.ts';
 import type { ToolContext, ToolDefinition } from '../../main/contracts/engine/tool.ts';
 import { RecentMap } from '../../main/contracts/values/recent-map.ts';
+import { fieldsOf } from '../../main/contracts/values/records.ts';
 import { SerialQueue } from '../../main/support/serial-queue.ts';
 import type { Instance } from '../instances/instances.ts';
 import type { Interactions } from '../permissions/interactions.ts';
@@ -133,18 +133,16 @@ function schemasOf({ args }: ToolDefinition) {
 }
 
 async function mcpTools({ mcp }: Instance): Promise<OfferedTool[]> {
-  const servers = (await mcp.all()).filter(({ status }) => status === 'connected');
-  return servers.flatMap((server) =>
-    server.tools.map((tool): OfferedTool => ({
-      name: openCodeMcpToolName(server.name, tool.name),
-      description: tool.description ?? '',
-      jsonSchema: tool.inputSchema.properties ? tool.inputSchema : { properties: {}, ...tool.inputSchema },
-      asksItself: false,
-      // The server checks its own arguments.
-      objection: () => undefined,
-      execute: (args, { abort }) => server.call(tool.name, args, abort),
-    })),
-  );
+  const registry = await mcp.connected();
+  return registry.tools().map(({ runtimeName: name, tool: { description, inputSchema } }) => ({
+    name,
+    description: typeof description === 'string' ? description : '',
+    jsonSchema: { type: 'object', properties: {}, ...fieldsOf(inputSchema) },
+    asksItself: false,
+    // The server checks its own arguments.
+    objection: () => undefined,
+    execute: async (args, { abort }) => ({ content: [], ...(await registry.call(name, args, abort)) }),
+  }));
 }
 
 function shownRules(history: readonly EngineMessage[]): Set<string> {

@@ -81,9 +81,9 @@ async function systemTexts(
     `  Today's date: ${new Date().toDateString()}`,
     '</env>',
   ];
-  const guides = (await instance.mcp.all()).flatMap(({ name, instructions }) =>
-    instructions ? [`<server name="${name}">\n${instructions}\n</server>`] : [],
-  );
+  const guides = (await instance.mcp.connected())
+    .instructions()
+    .map(({ server, text }) => `<server name="${server}">\n${text}\n</server>`);
   if (guides.length > 0) environment.push('<mcp_instructions>', ...guides, '</mcp_instructions>');
   return [agent.prompt, environment.join('\n'), ...(prompt.system ? [prompt.system] : [])];
 }

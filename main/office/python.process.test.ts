@@ -61,7 +61,11 @@ function engineFolder(name: string) {
       await servers.add(body.name, body.config);
     },
   } as unknown as EngineClient['mcp'];
-  const call = async (tool: string, args = {}) => (await servers.all())[0]!.call(tool, args, never);
+  const call = async (name: string, args = {}) => {
+    const registry = await servers.connected();
+    const { runtimeName = '' } = registry.tools().find(({ tool }) => tool.name === name) ?? {};
+    return registry.call(runtimeName, args, never);
+  };
   return { directory, client: { mcp }, externalPrefixes: [], configs, call };
 }
 

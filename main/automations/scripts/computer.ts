@@ -5,7 +5,7 @@ import {
 } from '../../contracts/agents/computer-access.ts';
 import { COMPUTER_SERVER_NAME } from '../../contracts/agents/toolsets.ts';
 import type { PlainRecord } from '../../contracts/values/records.ts';
-import type { McpConnection } from '../mcp/entry.ts';
+import type { McpConnection } from '../../support/mcp/client.ts';
 import { computerScriptValue } from './values.ts';
 
 const COMPUTER_CALL_TIMEOUT_MS = 120_000;
@@ -55,7 +55,7 @@ export class ScriptComputer {
     const driver = await this.#options.start(signal);
     const [command, ...args] = driver.command;
     if (command === undefined) throw new Error('Computer use is unavailable.');
-    const { sdkNativeMcpConnector } = await import('../mcp/client.ts');
+    const { sdkNativeMcpConnector } = await import('../../support/mcp/client.ts');
     const place = { cwd: homedir(), env: driver.environment, timeout: COMPUTER_CALL_TIMEOUT_MS };
     return sdkNativeMcpConnector({ type: 'local', command, args, ...place }, signal, {});
   }

@@ -1,6 +1,7 @@
-import type { NativeMcpRegistry } from '../../automations/mcp.ts';
 import type { EngineMessage } from '../../contracts/engine/parts.ts';
 import type { ClientOptions, EngineClient } from '../../contracts/engine/plugin.ts';
+import type { NativeMcpRegistry } from '../../support/mcp/registry.ts';
+import { discardBody } from '../../support/response-body.ts';
 import type { PlanToolGeneration } from './generation.ts';
 
 /** A plan chat's transcript in the form of engine messages; null for a chat that the engine runs. */
@@ -33,7 +34,7 @@ export function planEngineClient({
     const headers = { authorization: authorizationHeader };
     const response = await fetch(url, { headers, redirect: 'error', signal: signalOf(options) });
     if (response.ok) return response.json();
-    await response.body?.cancel();
+    discardBody(response);
     throw new Error('Chat history is unavailable.');
   }
 

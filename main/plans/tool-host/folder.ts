@@ -1,10 +1,11 @@
 import process from 'node:process';
 import { z } from 'zod';
-import { NativeMcpRegistry, sdkNativeMcpConnector } from '../../automations/mcp.ts';
 import type { Hooks, ToolHookResult } from '../../contracts/engine/plugin.ts';
 import type { ToolAttachment, ToolDefinition, ToolResult } from '../../contracts/engine/tool.ts';
 import { ListenerSet } from '../../contracts/values/listeners.ts';
 import { fieldsOf, itemsOf, type PlainRecord } from '../../contracts/values/records.ts';
+import { sdkNativeMcpConnector } from '../../support/mcp/client.ts';
+import { NativeMcpRegistry } from '../../support/mcp/registry.ts';
 import { once } from '../../support/once.ts';
 import { raceSignal } from '../../support/wait.ts';
 import { planEngineClient, type PlanHistorySource } from './engine-client.ts';

@@ -1,16 +1,16 @@
+import path from 'node:path';
 import { openCodeMcpToolName } from '../../contracts/agents/engine-names.ts';
 import type { PlainRecord } from '../../contracts/values/records.ts';
-import { SharedRuns } from '../../support/shared-runs.ts';
+import { SharedRuns } from '../shared-runs.ts';
 import {
-  mcpConfig,
   McpSessionLostError,
   NativeMcpAuthenticationError,
-  type McpConfig,
   type McpConnection,
   type McpTarget,
   type McpTool,
   type NativeMcpConnector,
-} from './entry.ts';
+} from './client.ts';
+import { mcpConfig, type McpConfig } from './config.ts';
 
 interface Entry {
   readonly name: string;
@@ -24,13 +24,13 @@ interface RegistryOptions {
   /** By server name, as in the engine's configuration. */
   readonly configurations: PlainRecord;
   readonly connector: NativeMcpConnector;
-  readonly onChange: () => void;
+  readonly onChange?: () => void;
   /** Where local servers run, and with which variables. */
   readonly directory: string;
   readonly environment: Readonly<Record<string, string>>;
 }
 
-/** Connects MCP servers for a chat that the engine does not run, and offers their tools under the engine's names. */
+/** The MCP servers of one chat folder, and their tools under the engine's names. */
 export class NativeMcpRegistry {
   readonly #options: RegistryOptions;
   readonly #entries = new Map<string, Entry>();
@@ -50,9 +50,12 @@ export class NativeMcpRegistry {
     return Object.fromEntries([...this.#entries].map(([name, { status }]) => [name, { status }]));
   }
 
-  async ensureEnabled(signal: AbortSignal): Promise<void> {
+  /** Never rejects for a server that cannot be connected; `onFailure` learns why. */
+  async ensureEnabled(signal: AbortSignal, onFailure?: (error: unknown) => void): Promise<void> {
     const enabled = [...this.#entries.values()].filter(({ config }) => config && config.enabled !== false);
-    await Promise.allSettled(enabled.map(({ name }) => this.connect(name, signal)));
+    await Promise.all(
+      enabled.map(({ name }) => this.connect(name, signal).catch(onFailure ?? (() => undefined))),
+    );
   }
 
   /** Resolves also when the server wants authentication; `status` tells. */
@@ -86,24 +89,32 @@ export class NativeMcpRegistry {
     return this.tools().some((offered) => offered.runtimeName === runtimeName);
   }
 
+  instructions(): { readonly server: string; readonly text: string }[] {
+    return [...this.#entries.values()].flatMap(({ name, connection }) =>
+      connection?.instructions ? [{ server: name, text: connection.instructions }] : [],
+    );
+  }
+
   async call(runtimeName: string, input: PlainRecord, signal: AbortSignal): Promise<PlainRecord> {
     const found = this.tools().find((offered) => offered.runtimeName === runtimeName);
     const entry = found && this.#entries.get(found.server);
-    const connection = entry?.connection;
-    if (!found || !connection) throw unavailable(runtimeName);
+    if (!entry) throw unavailable(runtimeName);
+    const attempt = async () => {
+      // The connection broke at an earlier call.
+      if (entry.status !== 'connected')
+        await this.connect(entry.name, signal).catch((cause: unknown) => {
+          throw signal.aborted ? cause : unavailable(runtimeName, cause);
+        });
+      if (!entry.connection) throw unavailable(runtimeName);
+      return entry.connection.callTool(found.tool.name, input, signal);
+    };
     try {
-      return await connection.callTool(found.tool.name, input, signal);
+      return await attempt();
     } catch (error) {
       if (!(error instanceof McpSessionLostError)) throw error;
     }
     // Servers end a session that was idle for long.
-    if (entry.connection === connection) {
-      Object.assign(entry, { status: 'failed', connection: null });
-      void connection.close().catch(() => undefined);
-    }
-    await this.connect(entry.name, signal);
-    if (!entry.connection) throw unavailable(runtimeName);
-    return entry.connection.callTool(found.tool.name, input, signal);
+    return attempt();
   }
 
   async close(): Promise<void> {
@@ -115,12 +126,16 @@ export class NativeMcpRegistry {
   }
 
   async #open(entry: Entry, config: McpConfig, signal: AbortSignal): Promise<void> {
+    const broken = entry.connection;
     let connection: McpConnection | undefined;
     const isInUse = () => entry.connection === connection;
     try {
       connection = await this.#options.connector(this.#targetOf(config), signal, {
         onToolsChanged: () => {
           if (isInUse()) this.#refresh(entry).catch(() => undefined);
+        },
+        onBroken: () => {
+          if (isInUse()) entry.status = 'failed';
         },
         onClosed: () => {
           if (isInUse()) this.#lost(entry);
@@ -133,12 +148,15 @@ export class NativeMcpRegistry {
     } catch (error) {
       const needsAuth = error instanceof NativeMcpAuthenticationError;
       // An opening that everybody left may end after the next one has succeeded.
-      if (!entry.connection) Object.assign(entry, { status: needsAuth ? 'needs_auth' : 'failed', tools: [] });
+      if (entry.connection === broken)
+        Object.assign(entry, { status: needsAuth ? 'needs_auth' : 'failed', connection: null, tools: [] });
       await connection?.close().catch(() => undefined);
       if (needsAuth) return;
       throw error;
+    } finally {
+      void broken?.close().catch(() => undefined);
     }
-    this.#options.onChange();
+    this.#options.onChange?.();
   }
 
   async #refresh(entry: Entry): Promise<void> {
@@ -146,26 +164,27 @@ export class NativeMcpRegistry {
     const tools = await connection?.listTools(this.#lifetime.signal);
     if (!tools || entry.connection !== connection) return;
     entry.tools = tools;
-    this.#options.onChange();
+    this.#options.onChange?.();
   }
 
   /** The server ended by itself. The next `connect` starts it anew. */
   #lost(entry: Entry): void {
     Object.assign(entry, { status: 'failed', connection: null, tools: [] });
-    this.#options.onChange();
+    this.#options.onChange?.();
   }
 
   #targetOf(config: McpConfig): McpTarget {
     if (config.type === 'remote') return config;
     const { directory, environment } = this.#options;
     const [command, ...args] = config.command;
+    const cwd = path.resolve(directory, config.cwd ?? '.');
     const env = { ...environment, ...config.environment };
-    return { type: 'local', command, args, cwd: config.cwd ?? directory, env, timeout: config.timeout };
+    return { type: 'local', command, args, cwd, env, timeout: config.timeout };
   }
 }
 
-function unavailable(runtimeName: string): Error {
-  return new Error(`Tool ${runtimeName} is not available. Load it with load_capabilities first.`);
+function unavailable(runtimeName: string, cause?: unknown): Error {
+  return new Error(`Tool ${runtimeName} is not available. Load it with load_capabilities first.`, { cause });
 }
 
 async function disconnect(entry: Entry): Promise<void> {

@@ -1,12 +1,12 @@
-import { once } from 'node:events';
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import { existsSync, readFileSync } from 'node:fs';
 import path from 'node:path';
-import { json } from 'node:stream/consumers';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { ROOT } from '../../../tooling/tool.ts';
-import { NativeMcpRegistry, sdkNativeMcpConnector } from '../mcp.ts';
-import { ScriptComputer } from '../scripts.ts';
+import { isProcessAlive } from '../process-alive.ts';
+import { testFolder } from '../testing/folder.ts';
+import { sdkNativeMcpConnector } from './client.ts';
+import { NativeMcpRegistry } from './registry.ts';
+import { remoteServer } from './testing/remote-server.ts';
 
 const NEVER = new AbortController().signal;
 const EVERYTHING = path.join(ROOT, 'node_modules/@modelcontextprotocol/server-everything/dist/index.js');
@@ -22,29 +22,6 @@ function registryOf(configurations: Record<string, unknown>) {
   });
   onTestFinished(() => registry.close());
   return { registry, onChange };
-}
-
-/** A remote server whose answers are the test's, but for the handshake. */
-async function remote(list: (response: ServerResponse, method: string) => object | void) {
-  const answer = async (request: IncomingMessage, response: ServerResponse) => {
-    const { id, method, params } = (request.method === 'POST' ? await json(request) : {}) as any;
-    if (id === undefined) return void response.writeHead(request.method === 'POST' ? 202 : 405).end();
-    const info = {
-      protocolVersion: params?.protocolVersion,
-      capabilities: {},
-      serverInfo: { name: 'x', version: '1' },
-    };
-    const listed = list(response, method);
-    if (!listed) return;
-    const result = method === 'initialize' ? info : listed;
-    response
-      .writeHead(200, { 'content-type': 'application/json' })
-      .end(JSON.stringify({ jsonrpc: '2.0', id, result }));
-  };
-  const server = createServer((...exchange) => void answer(...exchange)).listen(0, '127.0.0.1');
-  onTestFinished(() => server.close().closeAllConnections());
-  await once(server, 'listening');
-  return { type: 'remote', url: `http://127.0.0.1:${(server.address() as AddressInfo).port}` };
 }
 
 test('server-everything is connected, listed and called, noticed when it dies, and started again', async () => {
@@ -91,11 +68,11 @@ test('server-everything is connected, listed and called, noticed when it dies, a
 
 test('remote servers that want a sign-in, redirect or page for ever', async () => {
   let page = 0;
-  const endless = await remote(() => ({ tools: [{ name: 'tool' }], nextCursor: String((page += 1)) }));
+  const endless = await remoteServer(() => ({ tools: [{ name: 'tool' }], nextCursor: String((page += 1)) }));
   const { registry } = registryOf({
-    locked: await remote((response) => void response.writeHead(401).end()),
-    moved: await remote((response) => void response.writeHead(307, { location: endless.url }).end()),
-    circling: await remote(() => ({ tools: [], nextCursor: 'again' })),
+    locked: await remoteServer((response) => void response.writeHead(401).end()),
+    moved: await remoteServer((response) => void response.writeHead(307, { location: endless.url }).end()),
+    circling: await remoteServer(() => ({ tools: [], nextCursor: 'again' })),
   });
   await registry.ensureEnabled(NEVER);
   await registry.add('endless', endless, NEVER);
@@ -110,7 +87,7 @@ test('remote servers that want a sign-in, redirect or page for ever', async () =
 
 test('a call goes on in a new session when the server has forgotten the old one', async () => {
   let calls = 0;
-  const forgetful = await remote((response, method) => {
+  const forgetful = await remoteServer((response, method) => {
     if (method !== 'tools/call') return { tools: [{ name: 'tool' }] };
     return (calls += 1) === 1 ? void response.writeHead(404).end() : { content: [] };
   });
@@ -120,28 +97,29 @@ test('a call goes on in a new session when the server has forgotten the old one'
   expect([calls, registry.has('forgetful_tool')]).toEqual([2, true]);
 });
 
-test('after a lost answer the agent learns that the tool may have run', async () => {
-  const silent = await remote((response, method) =>
-    method === 'tools/call' ? void response.destroy() : { tools: [{ name: 'tool' }] },
-  );
-  const { registry } = registryOf({ silent });
+test('after a lost answer the agent learns that the tool may have run, and its next call connects anew', async () => {
+  const seen: string[] = [];
+  const flaky = await remoteServer((response, method) => {
+    seen.push(method);
+    if (method !== 'tools/call') return { tools: [{ name: 'tool' }] };
+    return seen.filter((one) => one === method).length === 1 ? void response.destroy() : { content: [] };
+  });
+  const { registry } = registryOf({ flaky });
   await registry.ensureEnabled(NEVER);
-  await expect(registry.call('silent_tool', {}, NEVER)).rejects.toThrow('not certain whether it took effect');
+  await expect(registry.call('flaky_tool', {}, NEVER)).rejects.toThrow('not certain whether it took effect');
+  expect(registry.status()).toEqual({ flaky: { status: 'failed' } });
+  expect(await registry.call('flaky_tool', {}, NEVER)).toEqual({ content: [] });
+  expect(seen).toEqual(['initialize', 'tools/list', 'tools/call', 'initialize', 'tools/list', 'tools/call']);
 });
 
-test('a script’s driver starts with its first call, obeys the system’s access, and ends with the script', async () => {
-  const access = { state: 'denied' };
-  const start = vi.fn<() => Promise<any>>(async () => ({
-    command: [process.execPath, EVERYTHING],
-    environment: {},
-  }));
-  const computer = new ScriptComputer({ start, accessibility: () => access.state });
-  onTestFinished(() => computer.close());
-  const echo = () => computer.call('echo', { message: 'hello' }, NEVER);
-  await expect(echo()).rejects.toThrow('Accessibility is off');
-  access.state = 'granted';
-  expect(await Promise.all([echo(), echo()])).toEqual(['Echo: hello', 'Echo: hello']);
-  expect(start).toHaveBeenCalledOnce();
-  await computer.close();
-  await expect(echo()).rejects.toThrow('The script has ended.');
+test('a server that is closed while it connects leaves no process', async () => {
+  const file = path.join(testFolder(), 'pid');
+  const { registry } = registryOf({
+    mute: { type: 'local', command: ['sh', '-c', `echo $$ > ${file}; exec cat > ${file}.heard`] },
+  });
+  const connecting = registry.ensureEnabled(NEVER);
+  await expect.poll(() => existsSync(`${file}.heard`)).toBe(true);
+  await registry.close();
+  await connecting;
+  await expect.poll(() => isProcessAlive(Number(readFileSync(file, 'utf8')))).toBe(false);
 });

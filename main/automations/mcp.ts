@@ -1,3 +1,0 @@
-/** MCP servers that the runtime connects itself. */
-export { sdkNativeMcpConnector } from './mcp/client.ts';
-export { NativeMcpRegistry } from './mcp/registry.ts';
