@@ -49,10 +49,15 @@ export function jsonSize(value: unknown): number {
 /**
  * The form in which a search and what it looks through are compared. Lower case alone will not do: it ends a Greek word
  * with another sigma than it has within, and turns "İ" into two characters.
- * File names from macOS hold their letters in parts.
+ * File names from macOS hold their letters in parts, and keyboards have another apostrophe than printed text.
  */
 export function foldCase(text: string): string {
-  return text.normalize('NFC').toLowerCase().replaceAll('ς', 'σ').replaceAll('i\u0307', 'i');
+  return text
+    .normalize('NFC')
+    .toLowerCase()
+    .replaceAll('ς', 'σ')
+    .replaceAll('i\u0307', 'i')
+    .replaceAll('’', "'");
 }
 
 export function includesFolded(text: string, search: string): boolean {

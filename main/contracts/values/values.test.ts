@@ -24,6 +24,7 @@ test.each(['', 'plain', 'é', '€uro', '😀', 'a\ud800b', '\udc00\ud800'])('th
 test.each([
   ['Mu\u0308ller, Zu\u0308rich', 'MÜLLER'],
   ['ハ\u3099ッグ', 'バッグ'],
+  ['L’annonce', "l'annonce"],
 ])('%j is found by %j', (text, search) => {
   expect(includesFolded(text, search)).toBe(true);
 });

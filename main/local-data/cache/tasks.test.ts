@@ -8,7 +8,7 @@ const other = '99999999-9999-4999-8999-999999999999';
 const organization_id = scope.organizationId;
 
 const TASKS: Readonly<Record<string, object>> = {
-  mine: { due_on: '2026-01-03', description: 'Straße', title: 'SİPARİŞ ΚΟΣΜΟΣ' },
+  mine: { due_on: '2026-01-03', description: 'Straße d’Alger', title: 'SİPARİŞ ΚΟΣΜΟΣ' },
   soon: { due_on: '2026-01-02', status: 'in_progress', owner_id: other, reviewer_id: me },
   someday: { title: 'Über uns', workflow_id: 'open' },
   closed: { due_on: '2026-01-01', workflow_id: 'archived', priority: 'low' },
@@ -68,6 +68,7 @@ test.each<[string, Partial<TaskQuery>, readonly string[]]>([
   ['of a priority, without others', { priority: 'low', excludedIds: ['closed'] }, []],
   ['with accented capitals', { search: ' über ' }, ['someday']],
   ['with a dotted capital I', { search: 'SİPARİŞ' }, ['mine']],
+  ['with the apostrophe of a keyboard', { search: "d'alger" }, ['mine']],
   ['with plain letters for it', { search: 'sipar' }, ['mine']],
   ['with a sigma at the end', { search: 'ΚΟΣ' }, ['mine']],
   ['with plain text', { search: 'TASK', statuses: ['waiting'] }, ['waiting']],

@@ -326,7 +326,7 @@ function searchFilter(
  * longest part that JSON and both ways to lower case leave alone can be looked for so.
  */
 function plainPart(foldedSearch: string): string | undefined {
-  const parts = foldedSearch.match(/[ !#-[\]-hjl-~]+/g) ?? [];
+  const parts = foldedSearch.match(/[ !#-&(-[\]-hjl-~]+/g) ?? [];
   return parts.toSorted((left, right) => right.length - left.length)[0];
 }
 

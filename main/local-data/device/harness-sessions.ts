@@ -1,5 +1,6 @@
 import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { isWholeNumberWithin } from '../../contracts/values/records.ts';
+import { includesFolded } from '../../contracts/values/text.ts';
 import { localDataScopeKey } from '../scope/keys.ts';
 import type { SqliteConnection, SqliteParameters, SqliteRow } from '../sqlite/connection.ts';
 import { expectSqliteString } from '../sqlite/row-readers.ts';
@@ -55,7 +56,7 @@ export function listHarnessSessionKeys(
     throw new TypeError('Invalid session page');
   }
   if (!Object.hasOwn(CATEGORIES, category)) throw new TypeError('Invalid session category');
-  const search = query.query.trim().toLowerCase();
+  const search = query.query.trim();
   const pageSize = search === '' ? limit : SEARCH_PAGE;
   const keys: string[] = [];
   for (let cursor = query.cursor; ;) {
@@ -67,7 +68,7 @@ export function listHarnessSessionKeys(
       ...(cursor === null ? {} : { recency: cursor.recency, sessionId: cursor.sessionId }),
     });
     for (const row of rows) {
-      if (!titleOf(row).includes(search)) continue;
+      if (!includesFolded(titleOf(row), search)) continue;
       keys.push(expectSqliteString(row, 'state_key'));
       if (keys.length === limit) return keys;
     }
@@ -96,5 +97,5 @@ function categoryParameter({ category, taskId, workspaceHandleId }: HarnessSessi
 
 function titleOf(row: SqliteRow): string {
   const title = row['title'];
-  return typeof title === 'string' ? title.toLowerCase() : '';
+  return typeof title === 'string' ? title : '';
 }

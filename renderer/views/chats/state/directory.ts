@@ -6,7 +6,7 @@ import type {
   ListHarnessSessionsRequest,
 } from '../../../../main/contracts/harness/sessions.ts';
 import type { TaskId } from '../../../../main/contracts/values/identifiers.ts';
-import { compareCodeUnits } from '../../../../main/contracts/values/text.ts';
+import { compareCodeUnits, includesFolded } from '../../../../main/contracts/values/text.ts';
 import { Cell } from '../../../data/cell.ts';
 import { resultOf, type Relay, type Result } from './relay.ts';
 
@@ -40,7 +40,7 @@ export function isWaiting(session: HarnessSession | undefined): boolean {
 }
 
 export function matchesFilter(session: HarnessSession, { lifecycle, query }: ChatFilter): boolean {
-  return session.lifecycle === lifecycle && session.title.toLowerCase().includes(query.toLowerCase());
+  return session.lifecycle === lifecycle && includesFolded(session.title, query);
 }
 
 export function newestFirst(left: HarnessSession, right: HarnessSession): number {
