@@ -1,4 +1,5 @@
 import { ConnectorDiagnosticsSchema } from '../../contracts/agents/connector-failures.ts';
+import { memberDecision } from '../../contracts/agents/member-decisions.ts';
 import { toolIssueReason } from '../../contracts/agents/tool-issue-reason.ts';
 import type { DiagnosticAttributes, DiagnosticLevel } from '../../contracts/diagnostics/events.ts';
 import { recordPerformance } from '../../contracts/diagnostics/performance.ts';
@@ -78,8 +79,10 @@ class HarnessEventRecorder {
     const sourcesMissing = part.nativeTool === 'websearch' && state === 'completed' && sources.length === 0;
     const replayed = place.observation === 'replay';
     const scopeRef = chatScopeRef(this.#recorder, place.sessionId);
+    const level = toolLevel(replayed, state, sourcesMissing || issues.length > 0);
     this.#recorder.record({
-      level: toolLevel(replayed, state, sourcesMissing || issues.length > 0),
+      // Whoever refuses or stops a call gives an ordinary answer.
+      level: level === 'error' && memberDecision(error) ? 'info' : level,
       component: 'native-tool',
       code: `tool.${replayed ? 'replayed' : state}`,
       attributes: {

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { notAllowedMessage } from '../../contracts/agents/approval-requests.ts';
 import type { DiagnosticRequest } from '../../contracts/diagnostics/events.ts';
 import { createHarnessEventRecorder } from './harness-events.ts';
 import { createNavigationRecorder } from './navigation.ts';
@@ -93,12 +94,14 @@ test('a tool is recorded once in each state, without what it did', () => {
   expect(records.at(-1)?.attributes).toMatchObject({ reason: 'no-source-metadata', durationMs: 2000 });
   expect(JSON.stringify(records)).not.toMatch(/secret|chat"/);
   upsert(tool('failed', { error: 'The request timed out.' }));
+  upsert({ ...tool('failed', { error: notAllowedMessage('denied') }), id: 'refused' });
   replay(tool('completed'));
   observe({ kind: 'message.part.upserted', part: null } as never);
   expect(codes()).toEqual([
     'info tool.running',
     'warning tool.completed',
     'error tool.failed',
+    'info tool.failed',
     'debug tool.replayed',
   ]);
 });

@@ -20,13 +20,11 @@ import {
   Wrench,
   type LucideIcon,
 } from 'lucide-react';
-import { notAllowedMessage } from '../../../../main/contracts/agents/approval-requests.ts';
 import {
   BROWSER_OPERATION_LABELS,
   type BrowserOperation,
 } from '../../../../main/contracts/agents/browser.ts';
-import { CAPABILITY_FAILURES } from '../../../../main/contracts/agents/capability-failure-table.ts';
-import { COMPUTER_NOT_APPROVED } from '../../../../main/contracts/agents/computer-access.ts';
+import { memberDecision } from '../../../../main/contracts/agents/member-decisions.ts';
 import { PRODUCT_TOOLS_BY_ID } from '../../../../main/contracts/agents/product-tools.ts';
 import type { LocalToolName } from '../../../../main/contracts/agents/tool-names.ts';
 import { EXCEL_SERVER_NAME, type ExcelTool } from '../../../../main/contracts/agents/toolsets.ts';
@@ -205,15 +203,9 @@ export function toolIcon({ icon, nativeTool, source }: HarnessToolPart): LucideI
 /** "waiting" is for the member. */
 export type StepState = HarnessToolState | 'refused' | 'waiting';
 
-const REFUSALS: ReadonlySet<string | null> = new Set([notAllowedMessage('denied'), COMPUTER_NOT_APPROVED]);
-const CANCELLATIONS: ReadonlySet<string | null> = new Set([
-  notAllowedMessage('cancelled'),
-  CAPABILITY_FAILURES.cancelled.message,
-]);
-
 export function stateOf(step: Step, live: boolean, waiting: boolean): StepState {
-  if (step.kind === 'tool' && REFUSALS.has(step.error)) return 'refused';
-  if (step.kind === 'tool' && CANCELLATIONS.has(step.error)) return 'cancelled';
+  const decision = step.kind === 'tool' ? memberDecision(step.error) : null;
+  if (decision) return decision;
   const state = step.kind === 'thinking' ? (step.completedAt ? 'completed' : 'running') : step.state;
   if (step.kind === 'tool' && state === 'completed' && hasFailed(step)) return 'failed';
   // The engine forgets its open questions when it restarts; the member can still answer.
