@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { chmod, writeFile } from 'node:fs/promises';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { systemRoutes } from '../network/routes.ts';
 import { Computer } from '../testing/computer.ts';
 import { SafeStorageLocalConnectorCredentialStore } from './store.ts';
@@ -43,6 +43,14 @@ test('a file of another key reads as empty, but is not replaced while the secure
     'invalid_credential',
   );
   expect(await credentials.get(scope, first)).toEqual(token);
+
+  const { cipher } = computer;
+  const decrypt = vi.fn((bytes: Uint8Array) => cipher.decrypt(bytes)).mockImplementationOnce(away);
+  const waking = new SafeStorageLocalConnectorCredentialStore(credentialFile, {
+    encrypt: (text) => cipher.encrypt(text),
+    decrypt,
+  });
+  expect([await waking.get(scope, first), await waking.get(scope, first)]).toEqual([null, token]);
 
   await writeFile(credentialFile, 'of another key');
   expect(await credentials.get(scope, first)).toBeNull();

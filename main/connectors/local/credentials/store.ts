@@ -48,7 +48,7 @@ export class SafeStorageLocalConnectorCredentialStore {
   readonly #cipher: Cipher;
   readonly #now: Clock;
   readonly #queue = new SerialQueue();
-  #lastRead: { readonly version: string; readonly encrypted: Buffer | null } | undefined;
+  #lastRead: { readonly version: string; readonly entries: readonly Entry[] } | undefined;
 
   constructor(file: string, cipher: Cipher, now: Clock = systemClock) {
     this.#file = new PrivateRecordFile(file, {
@@ -109,23 +109,22 @@ export class SafeStorageLocalConnectorCredentialStore {
     return removed;
   }
 
-  /** Every call of a connector comes here, and a checked read takes longer than a call on the local network. */
-  async #read(): Promise<Buffer | null> {
+  /** Every call of a connector comes here, and reading the file anew takes longer than a call on the local network. */
+  async #load(): Promise<readonly Entry[]> {
     const facts = lstatSync(this.#path, { bigint: true, throwIfNoEntry: false });
     const version = [facts?.ino, facts?.ctimeNs, facts?.size, facts?.mode, facts?.nlink].join();
-    if (this.#lastRead?.version !== version) this.#lastRead = { version, encrypted: await this.#file.read() };
-    return this.#lastRead.encrypted;
-  }
-
-  async #load(): Promise<readonly Entry[]> {
-    const bytes = await this.#read();
+    if (this.#lastRead?.version === version) return this.#lastRead.entries;
+    const bytes = await this.#file.read();
     if (bytes === null) return [];
-    const text = await this.#cipher.decrypt(bytes).catch(async () => {
-      // If the storage works, the file is of another key and as good as empty.
+    const text = await this.#cipher.decrypt(bytes).catch(() => null);
+    if (text === null) {
+      // If the storage works, the file is of another key and as good as empty. It is asked again each time.
       await this.#encrypt('key-check');
-      return '';
-    });
-    return EnvelopeSchema.safeParse(parseJson(text)).data?.entries ?? [];
+      return [];
+    }
+    const entries = EnvelopeSchema.safeParse(parseJson(text)).data?.entries ?? [];
+    this.#lastRead = { version, entries };
+    return entries;
   }
 
   async #save(entries: readonly Entry[]): Promise<void> {

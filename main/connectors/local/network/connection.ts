@@ -33,7 +33,7 @@ export class Connection {
       outgoing.once('close', () => {
         signal.removeEventListener('abort', abort);
         // An answer that switches protocols ends the request without a response or an error.
-        reject(new Error('connector_transport_failed'));
+        if (!incoming) reject(new Error('connector_transport_failed'));
       });
 
       let isConnected = false;
