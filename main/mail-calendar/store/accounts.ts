@@ -73,12 +73,21 @@ export class AccountStore {
         scope,
         ids,
       });
+      // The same connector may come back with another login. Which calendars are hidden outlives an outage.
+      this.#connection.run(
+        `DELETE FROM sync_state WHERE key NOT GLOB 'hidden:*'
+           AND NOT EXISTS (SELECT 1 FROM accounts WHERE instr(key || ':', ':' || id || ':') > 0)`,
+      );
     });
   }
 
   state(key: string): string | null {
     const row = this.#connection.get('SELECT value FROM sync_state WHERE key = @key', { key });
     return row ? expectSqliteString(row, 'value') : null;
+  }
+
+  forgetState(key: string): void {
+    this.#connection.run('DELETE FROM sync_state WHERE key = @key', { key });
   }
 
   setState(key: string, value: string, now: string): void {
