@@ -1,9 +1,10 @@
 import { existsSync, truncateSync } from 'node:fs';
 import path from 'node:path';
-import { describe, expect, test } from 'vitest';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { SEND_OUTCOME_UNKNOWN } from '../contracts/mail/failures.ts';
 import { testFolder } from '../support/testing/folder.ts';
 import { MailLists } from './service/mail-lists.ts';
+import { OutboxStore } from './store/outbox.ts';
 import { GATEWAY } from './testing/desk.ts';
 import { ELIF, failOnce, mailbox, MINUTE, OFFER, PROVIDERS, to } from './testing/mailbox.ts';
 
@@ -256,6 +257,25 @@ describe('a scheduled mail', () => {
       const left = (await box.list('scheduled')).map(({ scheduled: one }) => one?.failure ?? one?.state);
       expect([(await box.arrived('Cups')).length - before, left]).toEqual([count, failures]);
     }
+  });
+
+  test('that can no longer be read is reported and can be deleted, and the others go out', async () => {
+    const enqueue = Reflect.get(OutboxStore.prototype, 'enqueue');
+    const spy = vi.spyOn(OutboxStore.prototype, 'enqueue').mockImplementationOnce(function (
+      this: OutboxStore,
+      { draft, ...item },
+    ) {
+      enqueue.call(this, { ...item, draft: { ...draft, mode: 'of a later version' as 'new' } });
+    });
+    onTestFinished(() => spy.mockRestore());
+    const { ask, now, draft, queuedId, dispatch, arrived, list, states, notices } = await scheduled();
+    await ask('send', draft({ subject: 'Beans', sendAt: new Date(now() + 60 * MINUTE).toISOString() }));
+    expect((await list('scheduled')).map(({ subject }) => subject)).toEqual(['Cups', 'Beans']);
+    await dispatch(15 * MINUTE);
+    expect([await states(), notices]).toEqual([['rejected'], [{ subject: 'Cups', reason: 'rejected' }]]);
+    expect([(await arrived('Cups')).length, (await arrived('Beans')).length]).toEqual([0, 1]);
+    await ask('cancelScheduled', { queuedId });
+    expect(await states()).toEqual([]);
   });
 
   test('that is on its way at a sign-out is reported as interrupted at the next sign-in', async () => {

@@ -21,6 +21,8 @@ import type { MailLists } from './mail-lists.ts';
 
 /** Timers pause while the computer sleeps, and its clock can be set. */
 const OUTBOX_MAX_WAIT_MS = 900_000;
+/** From this age on, a mail may have gone out already: a restored backup holds it again. */
+const LATE_MS = 900_000;
 const OUTBOX_RETRY_MS = 60_000;
 const KEEP_RECEIPT_MS = 86_400_000;
 
@@ -140,10 +142,15 @@ export class MailSender {
   async #dispatch(item: OutboxItem): Promise<boolean> {
     const context = this.#context;
     const { outbox } = context.store;
-    if (context.ageMs(item.sendAt) > OUTBOX_MAX_WAIT_MS) {
+    const isLate = context.ageMs(item.sendAt) > LATE_MS;
+    if (item.damage !== null) {
+      context.report(item.damage);
+      return this.#settle(item, isLate ? 'interrupted' : 'rejected');
+    }
+    if (isLate) {
       const found = await this.#findSent(item);
       if (found === 'later') return false;
-      if (found !== 'unsent') return this.#settleLate(item, found);
+      if (found !== 'unsent') return this.#settle(item, found);
     }
     if (!outbox.transitionOutbox(item.id, 'scheduled', 'sending', context.now())) return true;
     const failure = await this.#deliver(item.draft);
@@ -175,17 +182,18 @@ export class MailSender {
     }
   }
 
-  #settleLate(item: OutboxItem, found: 'sent' | 'interrupted'): true {
+  /** For a mail that is not to be sent. */
+  #settle(item: OutboxItem, outcome: 'sent' | MailOutboxFailure): true {
     const { outbox } = this.#context.store;
     const now = this.#context.now();
     // Taken by its owner meanwhile, it is nobody's concern any more.
     if (!outbox.transitionOutbox(item.id, 'scheduled', 'sending', now)) return true;
-    if (found === 'sent') {
+    if (outcome === 'sent') {
       outbox.transitionOutbox(item.id, 'sending', 'sent', now);
       this.#context.emit('mail', item.accountId);
     } else {
-      outbox.transitionOutbox(item.id, 'sending', 'failed', now, found);
-      this.#reportFailure(item, found);
+      outbox.transitionOutbox(item.id, 'sending', 'failed', now, outcome);
+      this.#reportFailure(item, outcome);
     }
     return true;
   }

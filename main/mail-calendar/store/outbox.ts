@@ -1,5 +1,11 @@
-import { type MailOutboxFailure, parseMailOutboxFailure } from '../../contracts/mail/mail-records.ts';
+import { MAIL_CALENDAR_LIMITS as LIMITS, parseAbsolutePath } from '../../contracts/mail/fields.ts';
+import {
+  type MailOutboxFailure,
+  parseMailAddress,
+  parseMailOutboxFailure,
+} from '../../contracts/mail/mail-records.ts';
 import { type MailDraft, parseMailDraft } from '../../contracts/mail/mail-requests.ts';
+import { fieldsOf, itemsOf, type PlainRecord } from '../../contracts/values/records.ts';
 import {
   expectNullableSqliteString,
   expectSqliteNumber,
@@ -8,7 +14,10 @@ import {
   type SqliteParameters,
   type SqliteRow,
 } from '../../local-data/sqlite.ts';
-import { inList, jsonOf } from './rows.ts';
+import { cutHtml } from '../content/sanitize.ts';
+import { cleanLine } from '../content/text.ts';
+import { textOf } from '../providers/values.ts';
+import { inList, jsonOf, readable } from './rows.ts';
 
 export type OutboxState = 'scheduled' | 'sending' | 'sent' | 'failed';
 
@@ -16,6 +25,8 @@ export interface OutboxItem {
   readonly id: string;
   readonly accountId: string;
   readonly draft: MailDraft;
+  /** Why the draft could not be read, of which it then holds the rest: such a mail is never sent. Null for a sound one. */
+  readonly damage: unknown;
   readonly sendAt: string;
   readonly state: OutboxState;
   readonly attempts: number;
@@ -120,11 +131,38 @@ function itemOf(row: SqliteRow): OutboxItem {
   return {
     id: expectSqliteString(row, 'id'),
     accountId: expectSqliteString(row, 'account_id'),
-    draft: parseMailDraft(jsonOf(row, 'draft_json')),
+    ...draftOf(row),
     sendAt: expectSqliteString(row, 'send_at'),
     state: expectSqliteString(row, 'state') as OutboxState,
     attempts: expectSqliteNumber(row, 'attempts'),
-    failure: row['failure'] === null ? null : parseMailOutboxFailure(row['failure']),
+    failure:
+      row['failure'] === null ? null : (readable([row['failure']], parseMailOutboxFailure)[0] ?? 'rejected'),
     createdAt: expectSqliteString(row, 'created_at'),
+  };
+}
+
+/** A draft that cannot be read must neither hide nor hold up the other mail, nor vanish itself. */
+function draftOf(row: SqliteRow): Pick<OutboxItem, 'draft' | 'damage'> {
+  const stored = jsonOf(row, 'draft_json');
+  try {
+    return { draft: parseMailDraft(stored), damage: null };
+  } catch (damage) {
+    return { draft: restOfDraft(expectSqliteString(row, 'account_id'), fieldsOf(stored)), damage };
+  }
+}
+
+function restOfDraft(accountId: string, stored: PlainRecord): MailDraft {
+  const recipients = (list: unknown) => readable(itemsOf(list), parseMailAddress).slice(0, LIMITS.recipients);
+  return {
+    accountId,
+    mode: 'new',
+    sourceMessageId: null,
+    to: recipients(stored['to']),
+    cc: recipients(stored['cc']),
+    bcc: recipients(stored['bcc']),
+    subject: cleanLine(stored['subject'], LIMITS.subject),
+    html: cutHtml(textOf(stored['html']) ?? '', LIMITS.html),
+    attachmentPaths: readable(itemsOf(stored['attachmentPaths']), parseAbsolutePath),
+    sendAt: null,
   };
 }

@@ -13,10 +13,10 @@ export function textsOf(row: SqliteRow, column: string): string[] {
 }
 
 /** A copy of provider data that cannot be read counts as absent, so that the next sync can replace it. */
-export function readable<Value>(rows: readonly SqliteRow[], read: (row: SqliteRow) => Value): Value[] {
-  return rows.flatMap((row) => {
+export function readable<Item, Value>(items: readonly Item[], read: (item: Item) => Value): Value[] {
+  return items.flatMap((item) => {
     try {
-      return [read(row)];
+      return [read(item)];
     } catch {
       return [];
     }

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { readdirSync, symlinkSync } from 'node:fs';
+import { readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import type { MailDraft } from '../../contracts/mail/mail-requests.ts';
@@ -7,6 +7,7 @@ import { SqliteConnection } from '../../local-data/sqlite.ts';
 import { testFolder } from '../../support/testing/folder.ts';
 import { gmailSearchPage, gmailThreadMessages } from '../providers/gmail.ts';
 import { googleEvent } from '../providers/google-calendar.ts';
+import type { StoredAccount } from './accounts.ts';
 import { MailCalendarStore } from './store.ts';
 
 const SCOPE = { accountId: randomUUID(), organizationId: randomUUID() };
@@ -25,6 +26,15 @@ const DRAFT: MailDraft = {
   subject: '',
   sendAt: null,
 };
+
+const account = (id: string): StoredAccount => ({
+  id,
+  scope: 'mail',
+  provider: 'gmail',
+  address: '',
+  displayName: id,
+  syncedAt: null,
+});
 
 function open() {
   const connection = SqliteConnection.open(':memory:');
@@ -68,6 +78,30 @@ test('the file keeps its mail, opens for its own scope alone, and lies behind no
   expect(readdirSync(elsewhere)).toEqual([]);
 });
 
+test('a scheduled mail whose text is damaged in the file stays in its mailbox, as one that cannot be sent', async () => {
+  const root = testFolder();
+  const first = await MailCalendarStore.open(root, SCOPE, () => undefined);
+  first.accounts.upsertAccount(account('a'));
+  for (const id of ['damaged', 'sound'])
+    first.outbox.enqueue({ id, draft: { ...DRAFT, subject: id }, sendAt: day(2), createdAt: NOW });
+  first.close();
+  const names = readdirSync(root, { recursive: true, encoding: 'utf8' });
+  const file = path.join(
+    root,
+    names.find((name) => name.endsWith('.sqlite3'))!,
+  );
+  const bytes = readFileSync(file);
+  bytes.write('#', bytes.indexOf('"subject":"damaged"'));
+  writeFileSync(file, bytes);
+  const second = await MailCalendarStore.open(root, SCOPE, () => undefined);
+  const pending = second.outbox.pendingOutbox('a');
+  second.close();
+  expect(pending.map(({ id, damage }) => [id, damage !== null])).toEqual([
+    ['damaged', true],
+    ['sound', false],
+  ]);
+});
+
 test('a thread keeps the messages and attachments that a later page does not show, until they have moved', () => {
   const { mail } = open();
   const [known] = threads(...emails('t', 'a', 'b'));
@@ -99,23 +133,20 @@ test('a view lists what it can read, in the order of its page', () => {
   expect(listed()).toEqual(['y']);
 });
 
-test('an account that is gone takes its mail along, but not its outbox', () => {
+test('an account that is gone takes its mail and all notes about it along, but not its outbox', () => {
   const { accounts, mail, outbox } = open();
+  const notes = (id: string) => [`address:${id}`, `answered:${id}:thread`];
   for (const id of ['a', 'b']) {
-    accounts.upsertAccount({
-      id,
-      scope: 'mail',
-      provider: 'gmail',
-      address: '',
-      displayName: id,
-      syncedAt: null,
-    });
+    accounts.upsertAccount(account(id));
     mail.replaceListing(id, INBOX, page());
+    for (const key of notes(id)) accounts.setState(key, 'x', NOW);
   }
   outbox.enqueue({ id: 'q', draft: DRAFT, sendAt: NOW, createdAt: NOW });
   accounts.retainAccounts('calendar', []);
   accounts.retainAccounts('mail', ['b']);
   expect(accounts.accounts('mail').map(({ id }) => id)).toEqual(['b']);
+  const kept = [...notes('a'), ...notes('b')].filter((key) => accounts.state(key) !== null);
+  expect(kept).toEqual(notes('b'));
   expect([mail.listingKeys('a', 9), mail.listingKeys('b', 9), outbox.pendingOutbox('a').length]).toEqual([
     [],
     [INBOX],

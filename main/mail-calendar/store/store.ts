@@ -17,8 +17,12 @@ import { LEDGER, MIGRATIONS } from './migrations.ts';
 import { OutboxStore } from './outbox.ts';
 
 const SAVED_TABLES = ['outbox', 'accounts', 'sync_state'];
-/** Without the copies, nothing counts as fetched. */
-const FORGET_COPIES = `
+/** Of a mail whose text is lost, the member at least hears that it did not go out. */
+const LOST_MAIL = { account_id: '', draft_json: '{}', attempts: 0, created_at: '', updated_at: '' };
+/** A lost mail is listed in the first mailbox. Without the copies, nothing counts as fetched. */
+const RECONCILE = `
+UPDATE outbox SET account_id = (SELECT id FROM accounts WHERE scope = 'mail' ORDER BY id LIMIT 1)
+  WHERE account_id = '' AND EXISTS (SELECT 1 FROM accounts WHERE scope = 'mail');
 UPDATE accounts SET synced_at = NULL;
 DELETE FROM sync_state WHERE key GLOB 'folders:*' OR key GLOB 'calendars:*'`;
 
@@ -51,7 +55,8 @@ export class MailCalendarStore {
         for (const table of SAVED_TABLES) requireSoundDatabase(opened, table);
       },
       saved: SAVED_TABLES,
-      reconcile: (rescued) => rescued.exec(FORGET_COPIES),
+      standIns: { outbox: LOST_MAIL },
+      reconcile: (rescued) => rescued.exec(RECONCILE),
       report,
     });
     return new MailCalendarStore(connection);
