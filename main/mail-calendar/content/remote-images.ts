@@ -1,7 +1,7 @@
 import { isIPv4 } from 'node:net';
 import { INLINE_IMAGE_IDS } from '../../contracts/mail/images.ts';
 import { deadlineSignal } from '../../support/deadline.ts';
-import { type HttpFetch, readBodyWithin } from '../../support/response-body.ts';
+import { discardBody, type HttpFetch, readBodyWithin } from '../../support/response-body.ts';
 import { imageDataUrl, imageType, INLINE_IMAGE_MAX_BYTES } from './inline-images.ts';
 import { httpsLink } from './links.ts';
 
@@ -56,7 +56,7 @@ async function fetchOne(fetch: HttpFetch, first: string, signal: AbortSignal): P
       const bytes = await readBodyWithin(response, INLINE_IMAGE_MAX_BYTES);
       return bytes?.length ? imageDataUrl(type, bytes) : null;
     }
-    await response.body?.cancel();
+    discardBody(response);
     const location = response.headers.get('location');
     if (location === null || !REDIRECTS.has(response.status)) return null;
     url = URL.parse(location, url)?.href ?? '';
