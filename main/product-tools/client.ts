@@ -1,4 +1,5 @@
 import { isSecret } from '../support/bearer.ts';
+import { discardBody } from '../support/response-body.ts';
 import { ProductMcpTransportError } from './errors.ts';
 import { BEARER_PREFIX } from './server/capabilities.ts';
 import {
@@ -62,7 +63,7 @@ export class ProductMcpLoopbackClient {
       signal: signal ?? null,
     });
     if (!JSON_CONTENT_TYPE.test(response.headers.get('content-type') ?? '')) {
-      await response.body?.cancel();
+      discardBody(response);
       throw new TypeError('The answer is not JSON.');
     }
     const answer = ProductMcpLoopbackResponseSchema.parse(parseJsonBytes(await response.arrayBuffer()));

@@ -39,10 +39,9 @@ export async function readBodyWithin(
   response: Response,
   maxBytes: number,
 ): Promise<Uint8Array<ArrayBuffer> | null> {
-  const { body, headers } = response;
-  if (!body) return null;
-  if (Number(headers.get('content-length')) > maxBytes) {
-    await body.cancel();
+  if (!response.body) return null;
+  if (Number(response.headers.get('content-length')) > maxBytes) {
+    discardBody(response);
     return null;
   }
   const chunks: Uint8Array[] = [];

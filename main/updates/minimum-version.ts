@@ -3,7 +3,7 @@ import path from 'node:path';
 import { isPlainRecord } from '../contracts/values/records.ts';
 import { deadlineSignal } from '../support/deadline.ts';
 import { replacePrivateFile } from '../support/private-file.ts';
-import { type HttpFetch, readBodyChunks } from '../support/response-body.ts';
+import { discardBody, readBodyChunks, type HttpFetch } from '../support/response-body.ts';
 import { isStableVersion } from '../contracts/desktop/versions.ts';
 
 const POLICY_PATH = '/desktop/minimum-version.json';
@@ -67,7 +67,7 @@ export class PublicDesktopMinimumVersion {
       redirect: 'error',
     });
     if (!response.ok || !response.body || Number(response.headers.get('content-length')) > MAX_POLICY_BYTES) {
-      await response.body?.cancel();
+      discardBody(response);
       // A policy that was there once does not go away by a missing file.
       if (response.status === 404 && !isKnown) return null;
       throw new Error('Desktop version policy unavailable');

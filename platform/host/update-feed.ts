@@ -22,7 +22,7 @@ import {
   PRIVATE_FILE_MODE,
   replacePrivateFile,
 } from '../../main/support/private-file.ts';
-import { readBodyWithin } from '../../main/support/response-body.ts';
+import { discardBody, readBodyWithin } from '../../main/support/response-body.ts';
 import { raceSignal } from '../../main/support/wait.ts';
 import type { FeedSettings, HostSystem, UpdateFeed } from '../ports.ts';
 
@@ -123,7 +123,7 @@ export class HttpUpdateFeed implements UpdateFeed {
     if (written >= size) return;
     const response = await this.#get(url, signal, written > 0 ? { range: `bytes=${written}-` } : {});
     if (written > 0 && response.status !== 206) {
-      await response.body?.cancel();
+      discardBody(response);
       await rm(partial);
       throw new RangeRequestIgnoredError(response.status);
     }
@@ -155,7 +155,7 @@ export class HttpUpdateFeed implements UpdateFeed {
     // Neither the metadata nor a redirect may lead from HTTPS to plain HTTP.
     const isDowngraded = feed.protocol === 'https:' && !response.url.startsWith('https:');
     if (response.ok && !isDowngraded) return response;
-    await response.body?.cancel();
+    discardBody(response);
     throw new Error(
       isDowngraded
         ? 'The update feed led away from HTTPS.'

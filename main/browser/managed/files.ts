@@ -11,6 +11,7 @@ import { suggestedFileName } from '../../support/file-names.ts';
 import { ignoreMissing } from '../../support/missing-file.ts';
 import { writeNewFile } from '../../support/new-file.ts';
 import { PRIVATE_FILE_MODE, PRIVATE_FOLDER_MODE } from '../../support/private-file.ts';
+import { discardBody } from '../../support/response-body.ts';
 import { browserUrl } from './addresses.ts';
 
 /** Past this a download needs an approval of its own, which no standing grant gives. */
@@ -137,22 +138,23 @@ export class BrowserFiles {
 
   async download(chat: Chat, download: DirectDownload, signal: AbortSignal): Promise<PublicAttachment> {
     const staged = this.stageNative();
-    let body: ReadableStream<Uint8Array> | null = null;
+    let response: Response | undefined;
     try {
-      const { address, response } = await followRedirects(download, signal);
-      body = response.body;
-      if (!response.ok || body === null) throw new Error('Download failed.');
-      const filename = filenameOf(address);
-      const length = Number(response.headers.get('content-length'));
+      const reached = await followRedirects(download, signal);
+      response = reached.response;
+      const { ok, body, headers } = response;
+      if (!ok || body === null) throw new Error('Download failed.');
+      const filename = filenameOf(reached.address);
+      const length = Number(headers.get('content-length'));
       const totalBytes = Number.isSafeInteger(length) && length > 0 ? length : 0;
       const facts = { filename, totalBytes, large: totalBytes > BROWSER_LARGE_DOWNLOAD_BYTES };
       if (!(await download.approve(facts))) throw new Error('Download was denied.');
       const file = path.join(staged.path, 'content');
       await save(body, file, facts, download.approve, signal);
-      const mimeType = response.headers.get('content-type')?.split(';')[0]?.trim();
+      const mimeType = headers.get('content-type')?.split(';')[0]?.trim();
       return await this.publish(chat, { path: file, filename, mimeType }, signal);
     } finally {
-      await body?.cancel().catch(() => undefined);
+      if (response) discardBody(response);
       staged.cleanup();
     }
   }
@@ -189,7 +191,7 @@ async function followRedirects({ address: first, fetch }: DirectDownload, signal
     signal.throwIfAborted();
     const response = await fetch(address, signal);
     if (!REDIRECTS.has(response.status)) return { address, response };
-    await response.body?.cancel();
+    discardBody(response);
     const location = response.headers.get('location');
     if (location === null) throw new Error('Download redirect has no location.');
     address = browserUrl(URL.parse(location, address)?.href ?? '');

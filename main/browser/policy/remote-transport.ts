@@ -141,7 +141,7 @@ export class PreviewRemoteTransport {
       const address = network.isProxied?.(url) ? null : await this.#publicAddress(url.hostname, signal);
       const response = await network.request({ ...request, url, address, signal });
       if (!REDIRECTS.includes(response.status)) return response;
-      await response.body?.cancel();
+      discardBody(response);
       const location = response.headers.get('location');
       const target = location === null ? null : URL.parse(location, url.href);
       if (target?.origin !== url.origin || !remoteResourceRule(network.hosts, target.href, rule.kind)) break;

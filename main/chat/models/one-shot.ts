@@ -3,7 +3,7 @@ import { scopesEqual, type LocalDataScope } from '../../contracts/cloud/local-da
 import { fieldsOf, type PlainRecord } from '../../contracts/values/records.ts';
 import type { ResolvedHarnessCatalog } from '../../governance/catalogue.ts';
 import type { GovernedModelRoute } from '../../governance/records.ts';
-import { readBodyWithin } from '../../support/response-body.ts';
+import { discardBody, readBodyWithin } from '../../support/response-body.ts';
 import {
   answerFailure,
   answerText,
@@ -105,7 +105,7 @@ export class MemoryModelText {
     let reasoningOff = skippable && !this.#refusedReasoningSwitch.has(model.id);
     let response = await this.#send(request, model, token, { ...prompt, reasoningOff });
     if (reasoningOff && REFUSED_PARAMETER.includes(response.status)) {
-      await response.body?.cancel().catch(() => undefined);
+      discardBody(response);
       reasoningOff = false;
       response = await this.#send(request, model, token, { ...prompt, reasoningOff });
       if (response.ok) this.#refusedReasoningSwitch.add(model.id);
@@ -191,7 +191,7 @@ async function readText(
   failure: (reason: string, answer?: PlainRecord) => Error,
 ): Promise<string> {
   if (!response.ok) {
-    await response.body?.cancel().catch(() => undefined);
+    discardBody(response);
     throw failure(`http_${response.status}`);
   }
   if (!response.body) throw failure('empty_body');

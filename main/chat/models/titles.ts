@@ -12,7 +12,7 @@ import type { ResolvedHarnessCatalog } from '../../governance/catalogue.ts';
 import type { GovernedModelRoute } from '../../governance/records.ts';
 import { operationFailure } from '../../support/operation-failure.ts';
 import { emitOperationDiagnostic } from '../../support/request-diagnostics.ts';
-import { readBodyWithin } from '../../support/response-body.ts';
+import { discardBody, readBodyWithin } from '../../support/response-body.ts';
 import { answerText, titleAnswerFailure } from './dialects.ts';
 import { sendPrompt, type ModelTextOptions } from './one-shot.ts';
 
@@ -104,7 +104,7 @@ async function generate(
     modelGatewayFailureDetails(Object.fromEntries(response.headers)),
   );
   if (!response.ok) {
-    await response.body?.cancel().catch(() => undefined);
+    discardBody(response);
     return none('http_error');
   }
 

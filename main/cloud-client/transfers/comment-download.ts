@@ -17,6 +17,7 @@ import type { CollaborationRepository } from '../../repositories/collaboration.t
 import { suggestedFileName } from '../../support/file-names.ts';
 import { PRIVATE_FILE_MODE } from '../../support/private-file.ts';
 import { removeTree } from '../../support/remove-tree.ts';
+import { discardBody } from '../../support/response-body.ts';
 import { CloudSupabaseError } from '../../cloud/errors.ts';
 import type { HttpFetch } from '../../support/response-body.ts';
 import { limitSilence } from '../../support/silence-limit.ts';
@@ -126,7 +127,7 @@ export class CloudTaskCommentDownloadService {
       await rename(file, destination);
       return { status: 'saved' };
     } finally {
-      await cancel(response);
+      discardBody(response);
       await removeTree(folder);
     }
   }
@@ -164,7 +165,7 @@ export class CloudTaskCommentDownloadService {
       await validateResponse(response, attachment.byteSize);
       return response;
     } catch (error) {
-      await cancel(response);
+      discardBody(response);
       throw error;
     }
   }
@@ -197,10 +198,6 @@ async function validateResponse(response: Response, byteSize: number): Promise<v
   if (!isWhole || (headers.get('content-encoding') ?? 'identity') !== 'identity') {
     throw unavailable('Attachment download size or encoding is invalid.');
   }
-}
-
-async function cancel({ body }: Response): Promise<void> {
-  if (body && !body.locked) await body.cancel().catch(() => undefined);
 }
 
 /** Removes what downloads into a folder left when the runtime was killed. */

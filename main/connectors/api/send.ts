@@ -1,4 +1,4 @@
-import { discardBody, readBodyChunks } from '../../support/response-body.ts';
+import { discardBody, readBodyWithin } from '../../support/response-body.ts';
 import { ApiConnectorError } from './errors.ts';
 
 export interface ConnectorRequest {
@@ -19,17 +19,11 @@ export function requestBody(value: unknown): string {
   return body;
 }
 
-/** Null when the body is larger; the rest is then not downloaded. */
-export async function readBytesWithin(response: Response, maxBytes: number): Promise<Buffer | null> {
-  const chunks: Uint8Array[] = [];
-  const broken = await readBodyChunks(response, { maxBytes }, (chunk) => chunks.push(chunk));
-  return broken ? null : Buffer.concat(chunks);
-}
-
 export async function readBoundedBody(response: Response, maxBytes: number): Promise<Buffer> {
-  const bytes = await readBytesWithin(response, maxBytes);
+  if (!response.body) return Buffer.alloc(0);
+  const bytes = await readBodyWithin(response, maxBytes);
   if (bytes === null) throw new ApiConnectorError('response_too_large');
-  return bytes;
+  return Buffer.from(bytes.buffer);
 }
 
 const STRICT_UTF8 = new TextDecoder('utf-8', { fatal: true });

@@ -5,7 +5,7 @@ import { monotonicClock } from '../../support/clock.ts';
 import { deadlineSignal } from '../../support/deadline.ts';
 import { operationFailure } from '../../support/operation-failure.ts';
 import { emitOperationDiagnostic } from '../../support/request-diagnostics.ts';
-import type { HttpFetch } from '../../support/response-body.ts';
+import { discardBody, type HttpFetch } from '../../support/response-body.ts';
 import { ConnectorDiscoveryFailure, connectorResponseDetails, readConnectorFailureCode } from './failures.ts';
 import { readResult } from './reply.ts';
 
@@ -93,7 +93,7 @@ class Session {
     }
     this.#version = protocolVersion;
     this.#lastId += 1;
-    discard(await this.#send({ method: 'notifications/initialized' }));
+    discardBody(await this.#send({ method: 'notifications/initialized' }));
   }
 
   async request(method: string, params?: PlainRecord): Promise<PlainRecord> {
@@ -121,7 +121,7 @@ class Session {
     if (this.#sessionId === null) return;
     const signal = deadlineSignal(CLOSE_TIMEOUT_MS);
     try {
-      discard(
+      discardBody(
         await this.#fetch(this.#url, {
           method: 'DELETE',
           headers: this.#headers(),
@@ -192,8 +192,4 @@ class Session {
       attributes: { stage: this.#stage, ...attributes },
     });
   }
-}
-
-function discard({ body }: Response): void {
-  void body?.cancel().catch(() => undefined);
 }

@@ -1,7 +1,7 @@
 import { parseJson } from '../../contracts/values/json.ts';
 import { hasExactKeys, isPlainRecord } from '../../contracts/values/records.ts';
 import { basicAuthorization } from '../../support/bearer.ts';
-import { readBodyWithin } from '../../support/response-body.ts';
+import { discardBody, readBodyWithin } from '../../support/response-body.ts';
 import type { SidecarCredentials } from './environment.ts';
 import { SidecarStartupError } from './errors.ts';
 
@@ -19,7 +19,7 @@ export async function probeSidecarHealth(
     signal,
   });
   if (!response.ok) {
-    await response.body?.cancel();
+    discardBody(response);
     throw new SidecarStartupError('OpenCode sidecar health check failed');
   }
   const body = response.body ? await readBodyWithin(response, MAX_HEALTH_BYTES) : new Uint8Array();

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { readBodyWithin } from '../../support/response-body.ts';
+import { discardBody, readBodyWithin } from '../../support/response-body.ts';
 import { parseSecretJson } from '../../support/secret-json.ts';
 import type { DesktopGatewayConfiguration } from './configuration.ts';
 import { DesktopGatewayCapabilityError } from './errors.ts';
@@ -80,7 +80,7 @@ export class DesktopGatewayCapabilityClient {
       throw new DesktopGatewayCapabilityError('capability_rejected', { cause });
     });
     if (!response.ok) {
-      await response.body?.cancel().catch(() => undefined);
+      discardBody(response);
       // The status tells an outage from a refusal.
       throw new DesktopGatewayCapabilityError('capability_rejected', { cause: { status: response.status } });
     }

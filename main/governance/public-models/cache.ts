@@ -5,7 +5,7 @@ import { deadlineSignal, systemScheduler, type Scheduler } from '../../support/d
 import { sha256 } from '../../support/digest.ts';
 import { isMissing } from '../../support/missing-file.ts';
 import { PRIVATE_FOLDER_MODE, replacePrivateFile } from '../../support/private-file.ts';
-import { readBodyWithin, type HttpFetch } from '../../support/response-body.ts';
+import { discardBody, readBodyWithin, type HttpFetch } from '../../support/response-body.ts';
 import { readSteadyFile } from '../../support/steady-file.ts';
 import { backoffDelay } from '../../support/wait.ts';
 import { mergeModelCatalog, MODEL_CATALOG_MAX_BYTES, normalizeModelCatalog } from './format.ts';
@@ -115,7 +115,7 @@ export class DesktopModelCatalogCache {
       const response = await send(url, { redirect: 'error', credentials: 'omit', headers, signal });
       reached = { ...reached, httpStatus: response.status };
       if (!response.ok || !response.body) {
-        await response.body?.cancel();
+        discardBody(response);
         throw new Error('The catalogue service refused.');
       }
       reached = { ...reached, failureCode: 'validation' };

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { tool, type ToolResult } from '../../contracts/engine/tool.ts';
 import { deadlineSignal } from '../../support/deadline.ts';
-import { readBodyWithin } from '../../support/response-body.ts';
+import { discardBody, readBodyWithin } from '../../support/response-body.ts';
 import { fetchFailure, webFetch, type WebFetch } from '../../support/web-fetch.ts';
 import { decodePage, plainText, toMarkdown } from './page-text.ts';
 
@@ -81,7 +81,7 @@ async function request(
     fetchPage(url, { headers: { 'user-agent': userAgent, accept: ACCEPT[format] }, signal });
   const response = await get(USER_AGENT);
   if (response.status !== 403 || response.headers.get('cf-mitigated') !== 'challenge') return response;
-  await response.body?.cancel();
+  discardBody(response);
   return get(FALLBACK_USER_AGENT);
 }
 
@@ -89,7 +89,7 @@ async function readPage(...page: Parameters<typeof request>): Promise<ToolResult
   const [, url, format] = page;
   const response = await request(...page);
   if (!response.ok) {
-    await response.body?.cancel();
+    discardBody(response);
     throw new Error(`Web fetch failed (HTTP ${response.status}).`);
   }
   const bytes = response.body ? await readBodyWithin(response, MAX_BODY_BYTES) : new Uint8Array();

@@ -1,5 +1,6 @@
 import type { CloudFolderLocation } from '../../contracts/links/cloud-folder.ts';
 import { fieldsOf, recordsOf, type PlainRecord } from '../../contracts/values/records.ts';
+import { discardBody } from '../../support/response-body.ts';
 import { writeAtomically } from '../atomic-write.ts';
 import type { CloudFolderConnector } from './connector.ts';
 import {
@@ -113,7 +114,7 @@ export function microsoftRemote(
       if (link === null) throw new Error(`${name} has no download link`);
       const response = await fetch(link, { redirect: 'error', credentials: 'omit', signal: signal ?? null });
       if (response.ok) return writeAtomically(destination, response.body ?? new Uint8Array());
-      await response.body?.cancel();
+      discardBody(response);
       throw new Error(`${name} couldn't be downloaded (${response.status})`);
     },
 

@@ -82,6 +82,13 @@ test('a download that breaks off leaves nothing behind', async () => {
   expect(readdirSync(device.folder)).toEqual([]);
 });
 
+test('a refused download is reported as such, also when the connection broke after the status', async () => {
+  const broken = new ReadableStream({ start: (body) => body.error(new Error('reset')) });
+  const connector = answering(() => ({ '@microsoft.graph.downloadUrl': 'https://acme.sharepoint.com/f' }));
+  const remote = cloudFolderRemote(LIBRARY, connector, async () => new Response(broken, { status: 503 }))!;
+  await expect(remote.download(ENTRY, '/nowhere')).rejects.toThrow("a.txt couldn't be downloaded (503)");
+});
+
 test.each([
   [{ value: [], nextPageToken: 'more' }, 'too many items to list'],
   [{ status: 'throttled' }, 'answered without its list'],

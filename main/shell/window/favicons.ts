@@ -9,7 +9,7 @@ import type { Clock } from '../../support/clock.ts';
 import { deadlineSignal } from '../../support/deadline.ts';
 import { sha256 } from '../../support/digest.ts';
 import { replacePrivateFile } from '../../support/private-file.ts';
-import { readBodyWithin } from '../../support/response-body.ts';
+import { discardBody, readBodyWithin } from '../../support/response-body.ts';
 import { SerialQueue } from '../../support/serial-queue.ts';
 import type { WebSession } from '../../../platform/ports.ts';
 import { CONNECTOR_FAVICON_SCHEME } from './app-scheme.ts';
@@ -86,7 +86,7 @@ export class ConnectorFaviconDiskCache {
     });
     const type = response.headers.get('content-type')?.split(';', 1)[0];
     if (response.ok && type === 'image/png') return boundedPng(response);
-    await response.body?.cancel();
+    discardBody(response);
     return null;
   }
 

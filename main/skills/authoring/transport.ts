@@ -6,7 +6,7 @@ import { fieldsOf } from '../../contracts/values/records.ts';
 import { SHA256_HEX_PATTERN } from '../../contracts/values/text-forms.ts';
 import { cutWhole } from '../../contracts/values/text.ts';
 import { isCanonicalPath, statWithoutLinks } from '../../support/link-free-path.ts';
-import { readBodyChunks, type HttpRequest } from '../../support/response-body.ts';
+import { discardBody, readBodyChunks, type HttpRequest } from '../../support/response-body.ts';
 import { LONG_WORK_LIMIT_MS } from '../../support/silence-limit.ts';
 import { FileChangedError, SteadyFile } from '../../support/steady-file.ts';
 import { NATIVE_SKILL_PACKAGE_LIMITS } from '../package/limits.ts';
@@ -197,7 +197,7 @@ async function readText(response: Response, maxBytes: number, signal: AbortSigna
   const chunks: Uint8Array[] = [];
   try {
     const limits = { maxBytes, maxChunks: MAX_RESPONSE_CHUNKS };
-    if (!((declaredLength(response) ?? 0) <= maxBytes)) await response.body?.cancel();
+    if (!((declaredLength(response) ?? 0) <= maxBytes)) discardBody(response);
     else if (!(await readBodyChunks(response, limits, (chunk) => chunks.push(chunk)))) {
       return new TextDecoder('utf-8', { fatal: true }).decode(Buffer.concat(chunks));
     }

@@ -1,5 +1,6 @@
 import { normalizeBaseUrl, readRefusalStatus } from '../../cloud/http.ts';
 import { writeNewFile } from '../../support/new-file.ts';
+import { discardBody } from '../../support/response-body.ts';
 import {
   declaredLength,
   isSkillObjectPath,
@@ -41,7 +42,7 @@ export class SkillArchiveDownloader {
       if (!((declared ?? 0) <= maxBytes)) fail('download_failed');
       await writeNewFile(file, bounded(body, declared, maxBytes), signal);
     } finally {
-      if (!body.locked) await body.cancel().catch(() => undefined);
+      discardBody(response);
     }
   }
 

@@ -1,5 +1,6 @@
 import { capitalized } from '../../contracts/values/text.ts';
 import type { Scheduler } from '../deadline.ts';
+import { discardBody } from '../response-body.ts';
 import { anySignal } from '../wait.ts';
 import { IntegrityError } from './errors.ts';
 import { writeFrom } from './files.ts';
@@ -62,7 +63,7 @@ export async function transfer(options: Transfer, jobSignal: AbortSignal): Promi
     if (length !== bytes) throw new Error(`Interrupted ${noun} transfer`);
   } finally {
     disarm();
-    await response?.body?.cancel().catch(() => undefined);
+    if (response) discardBody(response);
   }
 }
 
@@ -84,7 +85,7 @@ async function request(
     }
     const response = await fetch(address, { signal, redirect: 'manual', headers });
     if (!redirectHosts || !REDIRECT_STATUSES.has(response.status)) return response;
-    await response.body?.cancel();
+    discardBody(response);
     const location = response.headers.get('location');
     if (!location) throw new Error(`Invalid ${noun} redirect`);
     address = new URL(location, address);

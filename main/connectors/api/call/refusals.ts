@@ -1,10 +1,11 @@
 import { parseJson } from '../../../contracts/values/json.ts';
 import { fieldsOf } from '../../../contracts/values/records.ts';
 import { cutWhole } from '../../../contracts/values/text.ts';
+import { readBodyWithin } from '../../../support/response-body.ts';
 import { ApiServiceRefusal } from '../errors.ts';
 import { reflectsSecret } from '../login.ts';
 import { decodeXmlText } from '../odata/markup.ts';
-import { readBytesWithin, statusFailure } from '../send.ts';
+import { statusFailure } from '../send.ts';
 
 const SERVICE_MESSAGE_BYTES = 16_384;
 const SERVICE_MESSAGE_CHARACTERS = 500;
@@ -46,7 +47,7 @@ function serviceErrorMessage(body: string, secrets: readonly string[]): string |
 
 export async function refusalOf(response: Response, secrets: readonly string[]): Promise<Error> {
   if (LOGIN_STATUSES.has(response.status)) return statusFailure(response);
-  const body = await readBytesWithin(response, SERVICE_MESSAGE_BYTES);
+  const body = await readBodyWithin(response, SERVICE_MESSAGE_BYTES);
   const message = body && serviceErrorMessage(new TextDecoder().decode(body), secrets);
   return new ApiServiceRefusal(response.status, message);
 }

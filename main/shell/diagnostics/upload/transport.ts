@@ -3,7 +3,7 @@ import {
   type DesktopDiagnosticReport,
 } from '../../../contracts/diagnostics/upload-report.ts';
 import { deadlineSignal } from '../../../support/deadline.ts';
-import { readBodyWithin } from '../../../support/response-body.ts';
+import { discardBody, readBodyWithin } from '../../../support/response-body.ts';
 import type { DiagnosticScope } from './queue-file.ts';
 
 const ENDPOINT_PATH = '/functions/v1/desktop-diagnostics-ingestor';
@@ -60,7 +60,7 @@ export function createDiagnosticUploadTransport(options: DiagnosticTransportOpti
       signal,
     });
     if (!response.ok) {
-      await response.body?.cancel();
+      discardBody(response);
       if (REFUSALS.includes(response.status)) {
         throw new DiagnosticReportsRefusedError('The backend refuses the diagnostic reports');
       }
