@@ -241,6 +241,20 @@ test('a large project comes on demand, and the oldest unchanged files make room'
   expect(copies.status(PROJECT.id)?.cloudOnly.map((file) => file.path)).toEqual(['b', 'd']);
 });
 
+test('copies of earlier runs make room first, and open later as if nothing had happened', async () => {
+  const files = { a: '1111', b: '2222', c: '3333' };
+  const { device, sync, start, here, cloud, notices } = await setUp('sharepoint', files, { spaceBytes: 20 });
+  await sync();
+  writeFiles(here, { a: 'edit' });
+  const copies = start();
+  const other = { ...PROJECT, id: uuid(11) };
+  await copies.sync(other);
+  expect(filesIn(here)).toEqual({ a: 'edit', c: '3333' });
+  expect(filesIn(device.path(`copies/${ACME}/${other.id}`))).toEqual(files);
+  await copies.sync(PROJECT);
+  expect([filesIn(cloud), notices]).toEqual([{ ...files, a: 'edit' }, []]);
+});
+
 test('the rules and the memory of a large project come down unasked, and never make room', async () => {
   const context = { 'AGENTS.md': 'Kilos.', '.ostrel/memory/p/facts/a.md': 'A fact.' };
   const limits = { wholeProjectBytes: 0, spaceBytes: 1 };

@@ -23,6 +23,7 @@ import { emptyOutcome, type ProjectCopyOutcome } from './operation.ts';
 import { cloudFolderRemote } from './providers.ts';
 import type { CloudFolderRemote } from './remote.ts';
 import { bytesHeld, enforceSpace } from './space.ts';
+import { UnopenedCopies } from './unopened-copies.ts';
 
 export const CLOUD_COPY_CHECK_MS = 5 * 60_000;
 const REFRESH_INTERVAL_MS = 60_000;
@@ -80,11 +81,17 @@ export class ProjectCloudCopies {
   readonly #options: Required<CopiesOptions>;
   readonly #held = new Map<string, HeldCopy>();
   readonly #turns = new KeyedQueue();
+  readonly #unopened: UnopenedCopies;
   readonly #listeners = new ListenerSet<CopyNotice>();
   readonly #lifetime = new AbortController();
 
   constructor(options: CopiesOptions) {
     this.#options = { now: systemClock, ...options };
+    this.#unopened = new UnopenedCopies({
+      root: options.root,
+      isOpen: (handle) => this.#held.has(handle),
+      turns: this.#turns,
+    });
   }
 
   subscribe(listener: Listener<CopyNotice>): () => void {
@@ -262,9 +269,9 @@ export class ProjectCloudCopies {
     const { wholeProjectBytes, spaceBytes } = await this.#options
       .limits()
       .catch(() => DEFAULT_PROJECT_COPY_LIMITS);
-    const copies = [...this.#held.values()].map(({ copy }) => copy);
+    const open = [...this.#held.values()].map(({ copy }) => copy);
     // A project that cannot stay whole is not downloaded whole, only to be evicted again.
-    const room = copies.reduce(
+    const room = open.reduce(
       (left, copy) => (copy === held.copy ? left : left - bytesHeld(copy)),
       spaceBytes,
     );
@@ -280,7 +287,8 @@ export class ProjectCloudCopies {
       this.#notify(held, outcome, isComplete);
     }
     held.refreshedAt = this.#options.now();
-    await enforceSpace(copies, spaceBytes, signal);
+    const unopened = await this.#unopened.list(held.access);
+    await enforceSpace({ unopened, open }, spaceBytes, signal);
     return outcome;
   }
 

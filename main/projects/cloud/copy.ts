@@ -1,4 +1,4 @@
-import { lstat, mkdir, rm } from 'node:fs/promises';
+import { lstat, mkdir } from 'node:fs/promises';
 import { systemClock, type Clock } from '../../support/clock.ts';
 import { SerialQueue } from '../../support/serial-queue.ts';
 import { CopyFolder } from './copy-folder.ts';
@@ -13,6 +13,7 @@ import {
 } from './operation.ts';
 import { refresh } from './refresh.ts';
 import type { CloudFolderRemote } from './remote.ts';
+import { evictFiles, type StoredCopy } from './space.ts';
 import { upload } from './upload.ts';
 
 const MAX_ITEMS = 20_000;
@@ -27,7 +28,7 @@ interface CopyOptions {
 }
 
 /** This computer's own copy of one project's cloud folder. Its operations run one at a time. */
-export class ProjectCloudCopy {
+export class ProjectCloudCopy implements StoredCopy {
   readonly #options: Required<CopyOptions>;
   readonly #folder: CopyFolder;
   readonly #queue = new SerialQueue();
@@ -74,18 +75,10 @@ export class ProjectCloudCopy {
     });
   }
 
-  /** Makes files cloud-only again, except those that were changed here. Returns the bytes freed. */
   async evict(paths: readonly string[]): Promise<number> {
     let freed = 0;
-    await this.#run(undefined, emptyOutcome(), async ({ folder, state }) => {
-      for (const item of paths.flatMap((path) => state.get(path) ?? [])) {
-        const { local, ...cloudOnly } = item;
-        if (!local || !(await folder.isUnchanged(item.path, local))) continue;
-        state.commit({ ...cloudOnly, pending: local });
-        await rm(await folder.locate(item.path));
-        state.set(cloudOnly);
-        freed += local.size;
-      }
+    await this.#run(undefined, emptyOutcome(), async (operation) => {
+      freed = await evictFiles(operation, paths);
     });
     return freed;
   }

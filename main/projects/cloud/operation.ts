@@ -138,7 +138,7 @@ export function downloadFile(operation: Operation, path: string, entry: CloudFol
 }
 
 /** Settles the swaps that a crash has cut short. */
-export async function recoverPending({ folder, state }: Operation): Promise<void> {
+export async function recoverPending({ folder, state }: Pick<Operation, 'folder' | 'state'>): Promise<void> {
   for (const item of state.items) {
     if (!item.pending) continue;
     const { pending, ...before } = item;
