@@ -5,7 +5,10 @@ import process from 'node:process';
 
 /** Under which the program after these words finds the file that it was given. */
 export const FILE_DESCRIPTOR = 9;
-/** Linux no longer counts file locks, and nobody may raise a limit again that was lowered. */
+/**
+ * Tags agents' commands. Linux no longer enforces the limit on file locks, so a value of our own does no harm there; every
+ * child process inherits it, and none can raise it again.
+ */
 const MARK = 1_000_001;
 const MARKING = `ulimit -x ${MARK} 2>/dev/null || ulimit -w ${MARK}; exec "$@" ${FILE_DESCRIPTOR}<"$0"`;
 const MAX_KILL_ROUNDS = 20;

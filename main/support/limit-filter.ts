@@ -1,9 +1,7 @@
 // Linux lets every program change the limits of all others of its user. A command could so have the member's browser
-// write its memory to a file, or give one of their programs the mark that only commands bear.
-import { randomUUID } from 'node:crypto';
-import { mkdir, readFile, rename, writeFile } from 'node:fs/promises';
-import path from 'node:path';
-import { PRIVATE_FOLDER_MODE } from './private-file.ts';
+// write its memory to a file, or give one of their programs the tag of agents' commands (`confined-processes.ts`).
+import { readFile } from 'node:fs/promises';
+import { replacePrivateFile } from './private-file.ts';
 
 /** What the kernel calls the machine that a program was built for, and its number for the call `prlimit64`. */
 const CALLS = [
@@ -55,9 +53,5 @@ export async function keepLimitFilter(file: string): Promise<void> {
   });
   const filter = Buffer.concat(rows);
   const earlier = await readFile(file).catch(() => null);
-  if (earlier?.equals(filter)) return;
-  const draft = `${file}.${randomUUID()}`;
-  await mkdir(path.dirname(file), { recursive: true, mode: PRIVATE_FOLDER_MODE });
-  await writeFile(draft, filter);
-  await rename(draft, file);
+  if (!earlier?.equals(filter)) await replacePrivateFile(file, filter);
 }

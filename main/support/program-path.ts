@@ -6,6 +6,8 @@ import { isWithin } from './contained-path.ts';
 
 /** npm adds such a folder for each one above a checkout. In a checkout below /tmp, anybody could make one there. */
 const NPM_FOLDER = /\/node_modules\//;
+/** When nothing else is left: Linux takes an empty search path for the current folder. */
+const SYSTEM_PATH = '/usr/bin:/bin';
 
 /** Root may write anywhere, which says nothing of a folder. Whoever owns one can open and lock it again. */
 function mayWrite(folder: string): boolean {
@@ -32,12 +34,12 @@ function mayWrite(folder: string): boolean {
 export function programPath(environment: NodeJS.ProcessEnv, isOpen = mayWrite): string | undefined {
   const { PATH } = environment;
   // oxlint-disable-next-line ostrel/real-system -- the agent engine uses it, too, and has no desktop layer to ask
-  if (process.platform !== 'linux' || !PATH) return PATH;
+  if (process.platform !== 'linux' || PATH === undefined) return PATH;
   const home = environment['HOME'] || homedir();
-  return PATH.split(path.delimiter)
+  const safe = PATH.split(path.delimiter)
     .filter((folder) => path.isAbsolute(folder) && !isWithin(home, folder) && !NPM_FOLDER.test(folder))
-    .filter((folder) => !isOpen(folder))
-    .join(path.delimiter);
+    .filter((folder) => !isOpen(folder));
+  return safe.join(path.delimiter) || SYSTEM_PATH;
 }
 
 /** For a program that the application runs by itself, without a request of the member's. */
