@@ -94,7 +94,7 @@ export function acceptAuthoritativeRecord(store: CacheStore, input: AcceptAuthor
     id: recordId,
     revision,
     updatedAt,
-    payload,
+    payload: canonicalJson(payload, store.json).value,
   });
   const { connection } = store;
   connection.transaction(() => {

@@ -4,7 +4,7 @@ import {
   assertOpaqueId,
   type LocalDataScope,
 } from '../../contracts/cloud/local-data.ts';
-import { canonicalJson } from '../../support/canonical-json.ts';
+import { canonicalText } from '../../support/canonical-json.ts';
 import { cacheRemovalKey } from '../schema/removal-key.ts';
 import { assertPositiveRevision } from '../scope/checks.ts';
 import { CacheInvariantError } from '../scope/errors.ts';
@@ -45,7 +45,7 @@ export function prepareRecord(
     id: record.id,
     revision: record.revision,
     updatedAt: record.updatedAt,
-    payloadJson: canonicalJson(record.payload, json).json,
+    payloadJson: canonicalText(record.payload, json),
     removalKey: cacheRemovalKey(scope.organizationId, collection, record.id),
   };
 }

@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import {
   RemoteCacheFeedCursorExpiredError,
   type FeedFingerprints,
@@ -188,28 +189,40 @@ export class CacheFeedRefresh {
     if (failed.signal.aborted) throw failed.signal.reason;
   }
 
-  /** Reads one collection whole. */
+  /** Reads one collection whole. While a page is stored, the next one is on its way. */
   async #resync(attempt: FeedAttempt, collection: CacheCollection, signal: AbortSignal): Promise<void> {
     const { scope, generationId } = this.#request;
+    const { headRevision: revision } = attempt.head;
     const loaded = this.#unfinished ? this.#cache.loadedCollection(generationId, collection) : null;
     if (loaded?.isComplete) {
-      attempt.revisions.set(collection, attempt.head.headRevision);
+      attempt.revisions.set(collection, revision);
       return;
     }
-    let afterId = loaded?.lastId ?? null;
+    const read = (afterId: string | null) => {
+      const input = { scope, collection, afterId, limit: this.#limits.pageSize };
+      const page = this.#remote.readFeedBootstrap(input, signal);
+      // Its failure counts once the page before is stored.
+      page.catch(() => undefined);
+      return page;
+    };
+    throwIfCancelled(signal);
+    let coming = read(loaded?.lastId ?? null);
     for (
       let pageNumber = (loaded?.pages ?? 0) + 1;
       pageNumber <= this.#limits.maximumPagesPerCollection;
       pageNumber += 1
     ) {
+      const { fingerprints, records, done, nextAfterId } = await coming;
       throwIfCancelled(signal);
-      const input = { scope, collection, afterId, limit: this.#limits.pageSize };
-      const page = await this.#remote.readFeedBootstrap(input, signal);
-      throwIfCancelled(signal);
-      attempt.requireSameView(page.fingerprints);
-      this.#count(attempt, page.records.length);
-      const { headRevision: revision } = attempt.head;
-      const { records, done } = page;
+      attempt.requireSameView(fingerprints);
+      this.#count(attempt, records.length);
+      if (!done) {
+        coming = read(nextAfterId);
+        // Storing a page holds everything up. The connection frees itself in one turn and sends in the next.
+        await nextTurn();
+        await nextTurn();
+        throwIfCancelled(signal);
+      }
       this.#cache.applyFeedBootstrapPage({
         scope,
         generationId,
@@ -222,7 +235,6 @@ export class CacheFeedRefresh {
       this.#build.tellPage(collection, pageNumber, this.#recordsSeen);
       attempt.revisions.set(collection, revision);
       if (done) return;
-      afterId = page.nextAfterId;
     }
     throw new CacheRefreshError(`Collection ${collection} exceeded its page bound.`);
   }
