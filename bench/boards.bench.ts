@@ -70,6 +70,7 @@ function pageAfter({ cache }: CacheFixture, items: number): () => unknown {
         store: mirroredWorkflowStore({ cache, scope }),
         actor: { organizationId: scope.organizationId, userId },
         readDefinition: boardDefinitionReader(),
+        templates: () => [],
       },
       { ...request, after, limit },
     );

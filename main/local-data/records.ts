@@ -17,8 +17,9 @@ export {
   taskFromCache,
   workflowFromCache,
   workflowMembershipFromCache,
+  workflowTemplateFromCache,
 } from './records/mappers.ts';
-export type { StoredRecord } from './records/mappers.ts';
+export type { StoredRecord, StoredWorkflowTemplate } from './records/mappers.ts';
 export {
   buildWorkflowFamilies,
   listMirrorProjects,

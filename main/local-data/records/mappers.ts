@@ -69,6 +69,19 @@ const mapBranch = rowMapper({
   branchKind: (value) => enumValue(value, BRANCH_KINDS, 'branch kind'),
 });
 
+const templateRow = storedRow('workflow template');
+/** What its editor works on. */
+const mapWorkflowTemplate = rowMapper({
+  contentHash: templateRow.hash,
+  definition: (value) => jsonRecord(value, 'workflow template definition'),
+  description: templateRow.textOrEmpty,
+  id: templateRow.text,
+  libraryBranchId: templateRow.text,
+  revision: templateRow.revision,
+  title: templateRow.text,
+});
+export type StoredWorkflowTemplate = ReturnType<typeof mapWorkflowTemplate>;
+
 // Beside the common columns, those that a stored row may lack or hold in an older form.
 const mapTask = rowMapper({
   inputConnections,
@@ -107,6 +120,10 @@ export function workflowMembershipFromCache({ payload }: StoredRecord): Workflow
 
 export function libraryBranchFromCache({ payload }: StoredRecord): LibraryBranch {
   return mapBranch(jsonRecord(payload, 'library branch'));
+}
+
+export function workflowTemplateFromCache({ payload }: StoredRecord): StoredWorkflowTemplate {
+  return mapWorkflowTemplate(jsonRecord(payload, 'workflow template'));
 }
 
 export function libraryShareFromCache({ payload }: StoredRecord): LibraryShare {

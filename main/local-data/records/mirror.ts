@@ -112,7 +112,6 @@ type MirrorCache = Pick<
   | 'recordsByIds'
   | 'recordsForWorkflow'
   | 'recordsForWorkflows'
-  | 'libraryContentRecords'
   | 'listWorkflowCards'
   | 'countWorkflowCards'
 >;
@@ -144,8 +143,6 @@ export function mirroredWorkflowStore({ cache, scope }: MirroredWorkflowAccess) 
       });
       return new Map([...records].map(([id, list]) => [id, boundedRecords(list)]));
     },
-    workflowTemplates: (branchId: string) =>
-      cache.libraryContentRecords({ scope, collection: 'workflow_templates', branchIds: [branchId] }),
     listWorkflowCards: (query: Omit<WorkflowCardQuery, 'scope'>): WorkflowCardPage =>
       cache.listWorkflowCards({ ...query, scope }),
     countWorkflowCards: (query: Omit<WorkflowCardCountQuery, 'scope'>) =>

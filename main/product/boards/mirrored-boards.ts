@@ -23,6 +23,8 @@ import {
 /** What one read of a board works with. */
 export interface BoardRead {
   readonly store: MirroredWorkflowStore;
+  /** What the Library holds for a branch, without the texts of its tasks. */
+  readonly templates: (branchId: string) => readonly CacheRecordView[];
   readonly actor: { readonly organizationId: string; readonly userId: string };
   readonly readDefinition: BoardDefinitionReader;
   /** Only the items of this project count. */

@@ -118,8 +118,8 @@ export function ownCard({ actor }: BoardRead, payload: unknown): PlainRecord {
   return card;
 }
 
-function branchTemplate({ store, actor }: BoardRead, branchId: string): PlainRecord {
-  const [record, another] = store.workflowTemplates(branchId);
+function branchTemplate({ templates, actor }: BoardRead, branchId: string): PlainRecord {
+  const [record, another] = templates(branchId);
   if (!record || another) throw new MirrorMiss('workflow template');
   const template = mirrorObject(record.payload, 'workflow template');
   assertMirrorTenant(template, actor.organizationId);

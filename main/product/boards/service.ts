@@ -75,12 +75,13 @@ export class CloudWorkflowBoardService {
     request: MirroredRequest,
     active: ActiveMember,
   ): Promise<WorkflowBoardResponse | undefined> {
-    const { people } = this.#context;
+    const { pages, people } = this.#context;
     try {
       for (let attempt = 0; attempt < MAX_ATTEMPTS; attempt += 1) {
         const generation = this.#context.cacheGenerationKey();
         const read: BoardRead = {
           store: mirroredWorkflowStore(this.#context.readableLocalAccess()),
+          templates: (branchId) => pages.cacheLibraryContent('workflow_templates', [branchId]),
           actor: active,
           readDefinition: boardDefinitionReader(),
           projectId: request.action === 'context' ? undefined : request.projectId,

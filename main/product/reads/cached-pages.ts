@@ -91,6 +91,14 @@ export class CachedPages {
     return { records, nextCursor: shown ? encodeCursorText(shareCursor(shown)) : null };
   }
 
+  /** With its texts, which can be 32 MiB long: what only names a template reads `cacheLibraryContent`. */
+  cacheWorkflowTemplate(branchId: string): CacheRecordView | null {
+    const { cache, scope } = this.#access();
+    const branchIds = [branchId];
+    const records = cache.libraryContentRecords({ scope, collection: 'workflow_templates', branchIds });
+    return records[0] ?? null;
+  }
+
   cacheLibraryContent(collection: string, branchIds: readonly string[] | null): readonly CacheRecordView[] {
     const { cache, scope } = this.#access();
     return cache.libraryContentRecords({ scope, collection, branchIds, known: this.#knownContent });

@@ -56,34 +56,45 @@ function fixture() {
   const state = new SqliteDeviceStateRepository(connection);
   const drafts = new WorkflowTemplateLocalDrafts(state, SCOPE, () => Date.parse(UPDATED));
   const fillDisk = () => connection.exec('PRAGMA max_page_count = 1');
-  const writes = () => connection.get('SELECT total_changes() AS writes')?.['writes'];
-  return { state, drafts, fillDisk, writes, stored: () => drafts.load(uuid(3)) };
+  /** As another build may have left it. */
+  const write = (schemaVersion: number) =>
+    state.set({
+      scope: { kind: 'organization', scope: SCOPE },
+      namespace: WORKFLOW_DRAFTS.namespace,
+      key: uuid(3),
+      codec: { ...localDraftCodec, schemaVersion },
+      value: { base: view(1), draft: view(1) },
+      updatedAt: UPDATED,
+    });
+  return { drafts, fillDisk, write, stored: () => drafts.load(uuid(3)) };
 }
 
 const CONFLICT = 'The local recovery draft changed. Reload the latest saved template.';
 
+const mine = { base: view(1), draft: view(1, { title: 'Mine' }) };
+
 test('a full disk keeps no template from opening or being saved', () => {
-  const { drafts, fillDisk } = fixture();
-  drafts.remember(view(1));
+  const { drafts, fillDisk, write } = fixture();
+  write(3);
   fillDisk();
   const long = { description: 'Roast slowly. '.repeat(2_000) };
   const edit = { base: view(1), draft: view(1, long) };
   expect(() => drafts.save(edit)).toThrow('full');
   drafts.markPending(edit.draft);
   drafts.acknowledge(edit.draft, view(2, long));
-  drafts.remember(view(2, long));
+  expect(drafts.loadUnsaved(uuid(3))).toBeNull();
 });
 
-test('a template that is opened again is neither written again nor sent to the window a second time', () => {
-  const { drafts, writes } = fixture();
-  drafts.remember(view(1));
-  const before = writes();
-  drafts.remember(view(1));
-  expect(writes()).toBe(before);
-  expect(drafts.loadUnsaved(uuid(3))).toEqual({ recoveryRevision: 0 });
-  const edit = { base: view(1), draft: view(1, { title: 'Mine' }) };
-  drafts.save(edit);
-  expect(drafts.loadUnsaved(uuid(3))).toMatchObject(edit);
+test('a window that has the template is sent only what is unsaved', () => {
+  const { drafts, write, stored } = fixture();
+  const found = () => drafts.loadUnsaved(uuid(3));
+  write(3);
+  // Nobody ever wrote in this copy, so it goes.
+  expect([found(), stored()]).toEqual([null, null]);
+  drafts.save(mine);
+  expect(found()).toMatchObject(mine);
+  drafts.acknowledge(mine.draft, view(2, { title: 'Mine' }));
+  expect(found()).toEqual({ recoveryRevision: 1 });
 });
 
 test('each write of a window must know the one before', () => {
@@ -92,28 +103,39 @@ test('each write of a window must know the one before', () => {
   drafts.save(state);
   expect(() => drafts.save(state)).toThrow(CONFLICT);
   drafts.markPending(view(1));
-  // Neither loading nor saving counts as a window's write.
-  drafts.remember(view(1));
+  // Saving does not count as a window's write.
   drafts.save({ ...state, recoveryRevision: 1 });
   expect(stored()).toMatchObject({ recoveryRevision: 2, requiresSaveRetry: true, draft: { title: '' } });
 });
 
 test.each<[string, (drafts: WorkflowTemplateLocalDrafts) => void, number]>([
-  ['an untouched copy', () => undefined, 2],
-  ['unsaved edits', (drafts) => drafts.save({ base: view(1), draft: view(1, { title: 'Mine' }) }), 1],
-  ['a save under way', (drafts) => drafts.markPending(view(1)), 1],
-  ['a newer copy', (drafts) => drafts.remember(view(3)), 3],
+  ['nothing', () => undefined, 2],
+  ['unsaved edits', (drafts) => drafts.save(mine), 1],
   [
     'edits that are only spaces',
     (drafts) => drafts.save({ base: view(1), draft: view(1, { title: ' Blend ' }) }),
     2,
   ],
-])('loading revision 2 over %s', (_, before, revision) => {
-  const { drafts, stored } = fixture();
-  drafts.remember(view(1));
+  [
+    'a save under way',
+    (drafts) => {
+      drafts.save({ base: view(1), draft: view(1) });
+      drafts.markPending(view(1));
+    },
+    1,
+  ],
+  [
+    'what was saved since',
+    (drafts) => {
+      drafts.save(mine);
+      drafts.acknowledge(mine.draft, view(3, { title: 'Mine' }));
+    },
+    3,
+  ],
+])('offline, with revision 2 in the copy of the organization and %s kept here', (_, before, revision) => {
+  const { drafts } = fixture();
   before(drafts);
-  drafts.remember(view(2));
-  expect(stored()?.base.revision).toBe(revision);
+  expect(drafts.loadOffline(uuid(3), view(2))?.base.revision).toBe(revision);
 });
 
 test('edits made while a save ran go on from what was saved, with its pins', () => {
@@ -147,32 +169,23 @@ test.each<[string, (drafts: WorkflowTemplateLocalDrafts) => void, string]>([
     'that the member took back meanwhile',
     (drafts) => {
       drafts.markPending(sent);
-      drafts.save({ base: view(1), draft: view(1) });
+      drafts.save({ base: view(1), draft: view(1), recoveryRevision: 1 });
     },
     'Blend',
   ],
 ])('a save of edits %s', (_, before, title) => {
   const { drafts, stored } = fixture();
-  drafts.remember(view(1));
+  drafts.save({ base: view(1), draft: view(1) });
   before(drafts);
   drafts.acknowledge(sent, view(2, { title: 'Sent' }));
   expect(stored()).toMatchObject({ base: { title: 'Sent' }, draft: { revision: 2, title } });
 });
 
 test('drafts of earlier builds are read, and of later ones left alone', () => {
-  const { state, drafts, stored } = fixture();
-  const write = (schemaVersion: number) =>
-    state.set({
-      scope: { kind: 'organization', scope: SCOPE },
-      namespace: WORKFLOW_DRAFTS.namespace,
-      key: uuid(3),
-      codec: { ...localDraftCodec, schemaVersion },
-      value: { base: view(1), draft: view(1) },
-      updatedAt: UPDATED,
-    });
+  const { drafts, write, stored } = fixture();
   write(1);
   expect(stored()).toEqual({ base: view(1), draft: view(1), recoveryRevision: 0 });
   write(4);
-  drafts.remember(view(2));
+  drafts.markPending(view(1));
   expect(stored).toThrow();
 });

@@ -8,16 +8,11 @@ import { rebaseWorkflowTemplateNodePins } from '../../contracts/product-api/temp
 import { isSameVersion } from '../../contracts/templates/version.ts';
 import { ignoringFailure } from '../../contracts/values/listeners.ts';
 import { WORKFLOW_DRAFTS, type SqliteDeviceStateRepository } from '../../local-data/device-state.ts';
-import { RecentMap } from '../../contracts/values/recent-map.ts';
-import { isSameJson } from '../../support/canonical-json.ts';
 import { timestamp, type Clock } from '../../support/clock.ts';
 import { contentDigest, hasSameContent } from './draft-content.ts';
 import { acknowledgementOf, localDraftCodec, type LocalDraftRecord } from './draft-record.ts';
 
 type View = WorkflowTemplateEditorView;
-
-/** The counts of writes of copies that were found without edits when their templates were loaded. */
-export type UntouchedNotes = RecentMap<number>;
 
 export class WorkflowTemplateRecoveryConflict extends Error {
   override readonly name = 'WorkflowTemplateRecoveryConflict';
@@ -35,18 +30,11 @@ export class WorkflowTemplateLocalDrafts {
   readonly #state: SqliteDeviceStateRepository;
   readonly #scope: LocalDataScope;
   readonly #now: Clock;
-  readonly #untouched: UntouchedNotes;
 
-  constructor(
-    state: SqliteDeviceStateRepository,
-    scope: LocalDataScope,
-    now: Clock,
-    untouched: UntouchedNotes = new RecentMap(1),
-  ) {
+  constructor(state: SqliteDeviceStateRepository, scope: LocalDataScope, now: Clock) {
     this.#state = state;
     this.#scope = scope;
     this.#now = now;
-    this.#untouched = untouched;
   }
 
   load(branchId: string): LocalTemplateEdit | null {
@@ -56,16 +44,24 @@ export class WorkflowTemplateLocalDrafts {
     return { base, draft, recoveryRevision, ...(requiresSaveRetry && { requiresSaveRetry }) };
   }
 
+  /** For a window that could not read the template: `saved` is the version that this device has of it. */
+  loadOffline(branchId: string, saved: View | null): LocalTemplateEdit | null {
+    const edit = this.load(branchId);
+    const isNewest = edit !== null && (isUnsaved(edit) || edit.base.revision >= (saved?.revision ?? 0));
+    if (isNewest || !saved) return edit;
+    return { base: saved, draft: saved, recoveryRevision: edit?.recoveryRevision ?? 0 };
+  }
+
   /** For a window that has the template already: the copy only when something in it is unsaved. */
   loadUnsaved(branchId: string): LocalTemplateEdit | UntouchedLocalDraft | null {
-    const noteKey = this.#noteKey(branchId);
-    const recoveryRevision = this.#untouched.get(noteKey);
-    // It answers the window that has just loaded the template. Whoever asks again may ask because it was wrong.
-    this.#untouched.delete(noteKey);
-    if (recoveryRevision !== undefined) return { recoveryRevision };
     const edit = this.load(branchId);
-    if (!edit || edit.requiresSaveRetry || hasEdits(edit)) return edit;
-    return { recoveryRevision: edit.recoveryRevision ?? 0 };
+    if (!edit || isUnsaved(edit)) return edit;
+    const { recoveryRevision = 0 } = edit;
+    if (recoveryRevision > 0) return { recoveryRevision };
+    // Earlier builds kept each template that was looked at, and a long one takes seconds to read.
+    const { scope, namespace, key } = this.#address(branchId);
+    this.#note(() => this.#state.delete(scope, namespace, key));
+    return null;
   }
 
   /** Refuses a window that has not seen the last write, unless its edits can be carried over. */
@@ -105,30 +101,6 @@ export class WorkflowTemplateLocalDrafts {
     });
   }
 
-  /** After a template was loaded. What the member has not saved yet stays. */
-  remember(view: View): void {
-    this.#note(() => {
-      const stored = this.#read(view.branchId);
-      const hasWork =
-        stored !== null &&
-        (stored.requiresSaveRetry === true || stored.base.revision > view.revision || hasEdits(stored));
-      if (hasWork) return;
-      const recoveryRevision = stored?.recoveryRevision ?? 0;
-      // Mostly it is kept already, and a long one takes seconds to write.
-      if (!stored || !isSameJson(stored.base, view) || !isSameJson(stored.draft, view)) {
-        const acknowledgement =
-          stored && isSameVersion(stored.base, view) ? stored.acknowledgement : undefined;
-        this.#write({
-          base: view,
-          draft: view,
-          recoveryRevision,
-          ...(acknowledgement && { acknowledgement }),
-        });
-      }
-      this.#untouched.touch(this.#noteKey(view.branchId), recoveryRevision);
-    });
-  }
-
   /** After a save has reached the cloud. Edits made while it ran go on from the saved version. */
   acknowledge(submitted: View, committed: View): void {
     this.#note(() => {
@@ -156,13 +128,8 @@ export class WorkflowTemplateLocalDrafts {
   }
 
   #write(value: LocalDraftRecord): void {
-    this.#untouched.delete(this.#noteKey(value.base.branchId));
     const address = this.#address(value.base.branchId);
     this.#state.set({ ...address, codec: localDraftCodec, value, updatedAt: timestamp(this.#now) });
-  }
-
-  #noteKey(branchId: string): string {
-    return `${this.#scope.accountId}:${this.#scope.organizationId}:${branchId}`;
   }
 
   #address(branchId: string) {
@@ -193,6 +160,10 @@ function movedOnto(base: View, draft: View, submitted: Parameters<typeof rebaseW
     contentHash,
     nodes: rebaseWorkflowTemplateNodePins(draft.nodes, submitted, base.nodes),
   };
+}
+
+function isUnsaved(edit: LocalTemplateEdit): boolean {
+  return edit.requiresSaveRetry === true || hasEdits(edit);
 }
 
 function hasEdits({ base, draft }: LocalTemplateEdit): boolean {

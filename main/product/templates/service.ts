@@ -18,18 +18,13 @@ import type {
   WorkflowTemplateMaterializationInput,
 } from '../../contracts/product-api/templates/materialization.ts';
 import { isSameVersion } from '../../contracts/templates/version.ts';
-import { RecentMap } from '../../contracts/values/recent-map.ts';
 import type { LibraryRepository } from '../../repositories/library.ts';
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';
 import { displayPerson } from '../people/display-person.ts';
 import type { CloudProductReads } from '../reads/product-reads.ts';
 import { workflowTemplateDefinition } from './definition.ts';
 import { asSaved, hasSameContent, hasSameTaskContent } from './draft-content.ts';
-import {
-  WorkflowTemplateLocalDrafts,
-  WorkflowTemplateRecoveryConflict,
-  type UntouchedNotes,
-} from './local-drafts.ts';
+import { WorkflowTemplateLocalDrafts, WorkflowTemplateRecoveryConflict } from './local-drafts.ts';
 import { TemplateMaterialization } from './materialization.ts';
 import {
   TASK_TEMPLATE,
@@ -41,8 +36,6 @@ import {
 } from './sources.ts';
 import { loadTaskTemplateOptions } from './task-template-options.ts';
 import { taskTemplateView, workflowTemplateView } from './views.ts';
-
-const MAX_UNTOUCHED = 20;
 
 interface TemplateServiceOptions {
   readonly context: CloudProductContext;
@@ -56,7 +49,6 @@ export class CloudTemplateService {
   readonly #cloud: LibraryRepository;
   readonly #sources: TemplateSources;
   readonly #materialization: TemplateMaterialization;
-  readonly #untouched: UntouchedNotes = new RecentMap(MAX_UNTOUCHED);
 
   constructor({ context, cloud, reads }: TemplateServiceOptions) {
     this.#context = context;
@@ -113,9 +105,7 @@ export class CloudTemplateService {
       const chosenId = selection === 'default' ? await this.#defaultBranch(branchId, active) : branchId;
       const { branch, template } = await this.#sources.consistent(WORKFLOW_TEMPLATE, chosenId, active);
       if (selection === 'default') assertStandalone(branch);
-      const view = workflowTemplateView(template, await this.#sources.mayEdit(branch, active));
-      this.#localDrafts(active).remember(view);
-      return view;
+      return workflowTemplateView(template, await this.#sources.mayEdit(branch, active));
     });
   }
 
@@ -160,7 +150,11 @@ export class CloudTemplateService {
   ): Promise<ProductResult<WorkflowTemplateLocalDraft | UntouchedLocalDraft>> {
     return this.#run(async (active) => {
       const drafts = this.#expectedDrafts(active, expectedScope);
-      return selection === 'unsaved' ? drafts.loadUnsaved(branchId) : drafts.load(branchId);
+      if (selection === 'unsaved') return drafts.loadUnsaved(branchId);
+      const saved = this.#sources.saved(branchId, active);
+      const view =
+        saved && workflowTemplateView(saved.template, await this.#sources.mayEdit(saved.branch, active));
+      return drafts.loadOffline(branchId, view);
     });
   }
 
@@ -215,12 +209,7 @@ export class CloudTemplateService {
   }
 
   #localDrafts({ scope }: ActiveMember): WorkflowTemplateLocalDrafts {
-    return new WorkflowTemplateLocalDrafts(
-      this.#context.deviceState(scope),
-      scope,
-      this.#context.clock,
-      this.#untouched,
-    );
+    return new WorkflowTemplateLocalDrafts(this.#context.deviceState(scope), scope, this.#context.clock);
   }
 
   #expectedDrafts(active: ActiveMember, expectedScope: string): WorkflowTemplateLocalDrafts {

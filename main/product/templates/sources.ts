@@ -1,6 +1,11 @@
 import { ProductBoundaryError } from '../../contracts/product/boundary-error.ts';
 import { PRODUCT_DATA_UNAVAILABLE } from '../../contracts/product/messages.ts';
 import { isSameVersion } from '../../contracts/templates/version.ts';
+import {
+  libraryBranchFromCache,
+  workflowTemplateFromCache,
+  type StoredWorkflowTemplate,
+} from '../../local-data/records.ts';
 import type {
   LibraryBranch,
   LibraryRepository,
@@ -87,6 +92,22 @@ export class TemplateSources {
     await this.#context.assertSameMember(active);
     if (template?.id !== templateId) throw templateConflict(kind.changed);
     return { branch, template };
+  }
+
+  /** What the local copy has of a workflow template, for a member whose cloud is out of reach. */
+  saved(branchId: string, { organizationId }: ActiveMember): TemplateSource<StoredWorkflowTemplate> | null {
+    const { pages } = this.#context;
+    try {
+      const row = pages.cacheRecord('library_branches', branchId);
+      const content = pages.cacheWorkflowTemplate(branchId);
+      if (!row || !content) return null;
+      const branch = readableBranch(libraryBranchFromCache(row), organizationId, 'workflow_template');
+      const template = workflowTemplateFromCache(content);
+      return isSameVersion(branch, template) ? { branch, template } : null;
+    } catch {
+      // What the member has typed opens without it.
+      return null;
+    }
   }
 
   async mayEdit(branch: LibraryBranch, active: ActiveMember): Promise<boolean> {

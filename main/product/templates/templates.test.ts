@@ -131,6 +131,18 @@ test('two members who edit one template both keep their work, and the second is 
   });
 });
 
+test('without the cloud a template opens as the copy of the organization has it', async () => {
+  const branchId = await branchOf('Seasonal blend');
+  const base = await open(desk, branchId);
+  const online = desk.network.fetch;
+  desk.network.fetch = async () => {
+    throw new TypeError('fetch failed');
+  };
+  const found = await kept(desk, branchId);
+  desk.network.fetch = online;
+  expect(found).toEqual({ base, draft: base, recoveryRevision: 0 });
+});
+
 test('a save whose answer got lost is not made twice, and edits made meanwhile go on', async () => {
   const branchId = await newWorkflow('Lost letter');
   const base = await open(desk, branchId);

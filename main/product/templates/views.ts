@@ -2,7 +2,8 @@ import type {
   TaskTemplateEditorView,
   WorkflowTemplateEditorView,
 } from '../../contracts/product-api/templates/editors.ts';
-import type { TaskTemplate, WorkflowTemplate } from '../../repositories/library.ts';
+import type { StoredWorkflowTemplate } from '../../local-data/records.ts';
+import type { TaskTemplate } from '../../repositories/library.ts';
 import { workflowTemplateEditorParts } from './definition.ts';
 
 export function taskTemplateView(template: TaskTemplate, editable: boolean): TaskTemplateEditorView {
@@ -23,7 +24,7 @@ export function taskTemplateView(template: TaskTemplate, editable: boolean): Tas
 }
 
 export function workflowTemplateView(
-  template: WorkflowTemplate,
+  template: StoredWorkflowTemplate,
   editable: boolean,
 ): WorkflowTemplateEditorView {
   const { id: templateId, libraryBranchId: branchId, title, description, revision, contentHash } = template;
