@@ -230,6 +230,7 @@ export class PrimaryWindowManager {
     page.on('navigation-started', ({ address, mainFrame, sameDocument }) => {
       if (mainFrame && !sameDocument && !isStoppedPage(address)) recovery.navigationStarted();
     });
+    page.on('load-finished', () => recovery.loaded());
     page.on('unresponsive', () => {
       recovery.unresponsive();
       diagnostics.record('renderer-unresponsive');

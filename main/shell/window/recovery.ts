@@ -2,6 +2,11 @@ import type { Clock } from '../../support/clock.ts';
 
 const RELOAD_WINDOW_MS = 60_000;
 const MAX_RELOADS = 2;
+/**
+ * Deadlines that a loaded page has to mount: a minute in all, where a slow computer needs seconds. Several short ones,
+ * since one that runs out while the computer sleeps gave the page no time.
+ */
+const MOUNT_DEADLINES = 4;
 
 const CRASH_REASONS: ReadonlySet<string> = new Set([
   'crashed',
@@ -53,6 +58,9 @@ export class RendererRecoveryController {
   #ending = false;
   #showsStopped = false;
   #cancelHangDeadline: (() => void) | null = null;
+  #cancelMountDeadline: (() => void) | null = null;
+  /** Nothing has mounted since the last reload. */
+  #triedAgain = false;
 
   constructor(options: RendererRecoveryOptions) {
     this.#options = options;
@@ -64,7 +72,13 @@ export class RendererRecoveryController {
 
   navigationStarted(): void {
     this.#mounted = false;
+    this.#cancelMountDeadline?.();
     this.#enterUnlessBusy('loading');
+  }
+
+  /** The document stands. Its scripts may still fail or wait for ever before they show anything. */
+  loaded(): void {
+    if (!this.#showsStopped) this.#awaitMount(MOUNT_DEADLINES);
   }
 
   /** The page's interface stands, not just its document. */
@@ -72,6 +86,8 @@ export class RendererRecoveryController {
     if (this.#phase === 'stopped') return;
     this.#mounted = true;
     this.#hangs = false;
+    this.#triedAgain = false;
+    this.#cancelMountDeadline?.();
     if (!this.#pending) this.#phase = 'ready';
     else if (this.#loadFinished) this.#complete(true);
   }
@@ -108,11 +124,10 @@ export class RendererRecoveryController {
     const now = this.#options.now();
     this.#reloads = this.#reloads.filter((time) => now - time < RELOAD_WINDOW_MS);
     if (!manual && this.#reloads.length >= MAX_RELOADS) {
-      this.#phase = 'failed';
-      this.#options.record('renderer-recovery-limit-reached');
-      void this.#endPage().then(() => this.#leaveAlone());
+      this.#giveUp();
       return Promise.resolve(false);
     }
+    this.#triedAgain = true;
     this.#reloads = [...this.#reloads, now].slice(-MAX_RELOADS);
     this.#phase = 'recovering';
     this.#showsStopped = false;
@@ -136,6 +151,30 @@ export class RendererRecoveryController {
   stop(): void {
     this.#complete(false);
     this.#phase = 'stopped';
+  }
+
+  #awaitMount(deadlines: number): void {
+    this.#cancelMountDeadline?.();
+    if (this.#mounted) return;
+    this.#cancelMountDeadline = this.#options.deadline(() => {
+      if (deadlines > 1) this.#awaitMount(deadlines - 1);
+      else this.#neverMounted();
+    });
+  }
+
+  #neverMounted(): void {
+    if (this.#pending || this.#showsStopped || this.#phase === 'stopped' || !this.#options.available())
+      return;
+    this.#options.record('renderer-never-mounted');
+    this.#hangs = true;
+    if (this.#triedAgain) this.#giveUp();
+    else void this.reload(false);
+  }
+
+  #giveUp(): void {
+    this.#phase = 'failed';
+    this.#options.record('renderer-recovery-limit-reached');
+    void this.#endPage().then(() => this.#leaveAlone());
   }
 
   async #endPage(): Promise<void> {

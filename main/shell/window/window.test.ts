@@ -261,6 +261,32 @@ test('a page that loads but never mounts counts as failed, and everybody who ask
   expect(recovery.snapshot().phase).toBe('crashed');
 });
 
+test('a page that loads but never mounts is loaded once more, and then left alone; a late one is kept', async () => {
+  const { recovery, reload, endPage, showStopped, expire } = setUpRecovery();
+  const load = (deadlines: number) => {
+    recovery.navigationStarted();
+    recovery.loaded();
+    for (let passed = 0; passed < deadlines; passed += 1) expire();
+  };
+  load(3);
+  recovery.mounted();
+  expire();
+  await setImmediate();
+  expect([recovery.snapshot().phase, reload.mock.calls.length]).toEqual(['ready', 0]);
+
+  load(4);
+  await expect.poll(() => reload).toHaveBeenCalledTimes(1);
+  // The deadline of the reload itself ends first.
+  expire();
+  load(4);
+  await expect.poll(() => showStopped).toHaveBeenCalledTimes(1);
+  expect([reload.mock.calls.length, endPage.mock.calls.length]).toEqual([1, 2]);
+  // The page that says so mounts nothing either.
+  load(4);
+  await setImmediate();
+  expect(reload).toHaveBeenCalledTimes(1);
+});
+
 test('a window opens on the ground that its page then draws', () => {
   const css = readFileSync(path.join(import.meta.dirname, '../../../renderer/theme/palettes.css'), 'utf8');
   const drawn = css.matchAll(/data-theme='([\w-]+)'\] \{[^}]*--background: (#\w+)/g);
