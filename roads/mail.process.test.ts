@@ -133,10 +133,11 @@ describe.each([
 
   test('reads, filters and searches; a malformed mail hides no other', async () => {
     const { page } = mara;
-    const old = Array.from({ length: 55 }, (_, index) => ({
+    const notes = Array.from({ length: 55 }, (_, index) => ({
       subject: `Delivery note ${index}`,
       text: 'Attached.',
     }));
+    const old = [{ subject: 'Spoons', text: 'How many?', thread: 'spoons' }, ...notes];
     await keys.use('Email');
     await open('Photos of the new cups');
     const width = "document.querySelector('[data-mail-body]')?.shadowRoot.querySelector('img').naturalWidth";
@@ -187,7 +188,7 @@ describe.each([
   test('files conversations', async () => {
     // The copy is still fresh, so only the page's return fetches this mail.
     await keys.use('Home');
-    await mara.control.mailbox(provider, MARA, [{ subject: 'Spoons', text: 'Two dozen.' }]);
+    await mara.control.mailbox(provider, MARA, [{ subject: 'Spoons', text: 'Two dozen.', thread: 'spoons' }]);
     await keys.use('Email');
     await open('Spoons');
     if (isGmail) {
@@ -212,9 +213,12 @@ describe.each([
     await open('Spoons');
     await keys.use('Move to Archive');
     await isGone('option', /Spoons/);
-    expect(await messages(MARA, 'Spoons')).toMatchObject([
-      { places: isGmail ? [] : ['archive'], labels: ['Tools'] },
-    ]);
+    const archived = { places: isGmail ? [] : ['archive'], labels: ['Tools'] };
+    expect(await messages(MARA, 'Spoons')).toMatchObject([archived, archived]);
+    if (!isGmail) return;
+    await mara.page.click('button', 'Undo');
+    const places = async () => (await messages(MARA, 'Spoons')).map((message) => message.places);
+    await expect.poll(places, POLL).toEqual([['inbox'], ['inbox']]);
   });
 
   test('writes with a file and a hidden copy, replies, and forwards', async () => {

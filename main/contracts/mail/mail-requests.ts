@@ -68,8 +68,11 @@ export const parseMailThreadActionRequest = strictRecord('thread action request'
   folderId: optional(parseMailCalendarId),
   /** Only this draft of the conversation goes to the trash. */
   draftId: optional(parseMailCalendarId),
+  /** The move takes back the one that the member has just made. */
+  undo: optional(flag('undo')),
   action: parseMailThreadAction,
 });
+export type MailThreadActionRequest = ReturnType<typeof parseMailThreadActionRequest>;
 
 const readPaths = listOf('attachments', LIMITS.attachmentPaths, parseAbsolutePath);
 const recipients = listOf('recipients', LIMITS.recipients, parseMailAddress);

@@ -108,16 +108,17 @@ export function gmailThreadMessages(payload: unknown, now: string): readonly Mai
       ...marksOf(entry),
       message,
       internetMessageId,
+      labelIds: itemsOf(entry['labelIds']).filter((labelId) => typeof labelId === 'string'),
       invitation: message.attachments.some(isInvitationAttachment),
     };
   });
   return entries.toSorted((left, right) => compareCodeUnits(left.message.sentAt, right.message.sentAt));
 }
 
-/** Of the messages of a conversation. */
-export function gmailIdsOutsideTrash(payload: unknown, label?: string): readonly string[] {
+/** The drafts in a conversation that were not discarded. */
+export function gmailDraftIds(payload: unknown): readonly string[] {
   return recordsOf(requireList(at(payload, 'emails'), 'mailbox', MAX_LISTED_MESSAGES))
-    .filter((entry) => !hasLabel(entry, 'TRASH') && (label === undefined || hasLabel(entry, label)))
+    .filter((entry) => hasLabel(entry, 'DRAFT') && !hasLabel(entry, 'TRASH'))
     .flatMap(({ messageId, id }) => providerId(messageId ?? id) ?? []);
 }
 

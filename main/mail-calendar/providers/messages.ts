@@ -48,6 +48,8 @@ interface MessageMarks {
 export interface MailMessageEntry extends MessageMarks {
   readonly message: MailMessage;
   readonly internetMessageId: string | null;
+  /** Gmail's, which tell where the message lies. */
+  readonly labelIds: readonly string[];
 }
 
 /** A message as a list shows it. */

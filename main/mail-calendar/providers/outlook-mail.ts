@@ -150,6 +150,7 @@ export function outlookMessage(
     ...marks,
     message,
     internetMessageId: textOf(entry['internetMessageId']),
+    labelIds: [],
     invitation: marks.invitation || isEventMessage || attachments.some(isInvitationAttachment),
   };
 }

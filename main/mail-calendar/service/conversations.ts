@@ -9,11 +9,14 @@ import type { MailLists } from './mail-lists.ts';
 import { OutlookThreadReader } from './outlook-thread.ts';
 import { outboxThread } from './queued-mail.ts';
 
-/** Holds how many letters of a conversation were stored when the member last answered it. */
+/** Holds how many letters of a conversation were stored when the member last answered it, until the answer is read. */
 export const answeredKey = (accountId: string, threadId: string) => `answered:${accountId}:${threadId}`;
 
-/** Holds "yes" from when the member saves a draft in a conversation until that is read again. */
+/** Is there from when the member saves a draft in a conversation until that is read again. */
 export const draftedKey = (accountId: string, threadId: string) => `drafted:${accountId}:${threadId}`;
+
+/** The run that reads the older messages of a long conversation. */
+const restKey = (accountId: string, threadId: string) => `thread:${accountId}:${threadId}`;
 
 /** What was sent or received. */
 export const lettersOf = (entries: readonly MailMessageEntry[]) =>
@@ -44,35 +47,53 @@ export async function readThread(
   const connection = await lists.readableMail(accountId);
   const known = mail.thread(accountId, threadId);
   const stored = mail.messages(accountId, threadId);
-  const rest = `thread:${accountId}:${threadId}`;
   // Each part that comes has the window read the conversation again.
-  if (known && stored.length > 0 && context.isRunning(rest)) return threadOf(known.summary, stored);
-  const answeredAt = accounts.state(answeredKey(accountId, threadId));
-  // The lists do not tell of the member's own answer.
-  const hasAnswer = answeredAt === null || lettersOf(stored).length > Number(answeredAt);
-  const lacksDraft = accounts.state(draftedKey(accountId, threadId)) === 'yes';
-  if (known && hasAnswer && !lacksDraft && holdsAll(known, stored)) {
+  if (known && stored.length > 0 && context.isRunning(restKey(accountId, threadId)))
+    return threadOf(known.summary, stored);
+  if (known && isKnownWhole(context, accountId, threadId)) {
     // Gmail's lists do not tell an invitation from other mail.
     const { invitation } = summaryFromMessages(accountId, threadId, stored);
     return threadOf({ ...known.summary, invitation }, stored);
   }
-
-  const knownIds = known?.messageIds ?? [];
-  const fetchThread = connection.kind === 'gmail' ? fetchGmailThread : fetchOutlookThread;
-  let fetched: FetchedThread;
-  let edits: number;
   try {
-    // Read before the member discarded a draft, the conversation would still hold that.
-    do {
-      edits = lists.editsOf(accountId);
-      fetched = await fetchThread(context, connection, threadId, knownIds);
-    } while (edits !== lists.editsOf(accountId));
+    return await fetchThread(context, lists, connection, threadId);
   } catch (error) {
     // Without a network, what was read before is better than nothing.
     if (!known || stored.length === 0 || error instanceof MailCalendarError) throw error;
     context.report(error);
     return threadOf(known.summary, stored);
   }
+}
+
+/** Whether the copy holds all messages of a conversation. The lists tell only of the newest ones. */
+export function isKnownWhole({ store }: ServiceContext, accountId: string, threadId: string): boolean {
+  const { accounts, mail } = store;
+  const known = mail.thread(accountId, threadId);
+  const stored = mail.messages(accountId, threadId);
+  // The lists do not tell of the member's own answers.
+  const lacksOwn = [answeredKey, draftedKey].some((key) => accounts.state(key(accountId, threadId)) !== null);
+  return known !== null && !lacksOwn && holdsAll(known, stored);
+}
+
+/** Reads a conversation from the provider into the copy. */
+export async function fetchThread(
+  context: ServiceContext,
+  lists: MailLists,
+  connection: MailCalendarConnection,
+  threadId: string,
+): Promise<MailThread> {
+  const { accounts, mail } = context.store;
+  const accountId = connection.connectorId;
+  const knownIds = mail.thread(accountId, threadId)?.messageIds ?? [];
+  const stored = mail.messages(accountId, threadId);
+  const fetchMessages = connection.kind === 'gmail' ? fetchGmailThread : fetchOutlookThread;
+  let fetched: FetchedThread;
+  let edits: number;
+  // Read before the member discarded a draft, the conversation would still hold that.
+  do {
+    edits = lists.editsOf(accountId);
+    fetched = await fetchMessages(context, connection, threadId, knownIds);
+  } while (edits !== lists.editsOf(accountId));
   const { entries, isWhole, readRest } = fetched;
   if (entries.length === 0 && (isWhole || stored.length === 0)) {
     throw new MailCalendarError('not_found', 'This conversation is no longer available.');
@@ -84,14 +105,17 @@ export async function readThread(
     mail.forgetMessages(accountId, threadId, former);
   }
   const thread = storeThread(context, accountId, threadId, entries);
-  if (lacksDraft) accounts.setState(draftedKey(accountId, threadId), '', context.now());
+  accounts.forgetState(draftedKey(accountId, threadId));
+  const answered = answeredKey(accountId, threadId);
+  const letters = lettersOf(mail.messages(accountId, threadId)).length;
+  if (letters > Number(accounts.state(answered))) accounts.forgetState(answered);
   if (readRest) {
     const readOn = () =>
       readRest((more) => {
         storeThread(context, accountId, threadId, more);
         context.emit('mail', accountId);
       });
-    void context.background(context.track(rest, readOn));
+    void context.background(context.track(restKey(accountId, threadId), readOn));
   }
   return thread;
 }

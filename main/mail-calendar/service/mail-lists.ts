@@ -16,7 +16,7 @@ import { outlookFolders, outlookMessagePage } from '../providers/outlook-mail.ts
 import { validated } from '../providers/values.ts';
 import type { ListingKey } from '../store/mail.ts';
 import { finishAll, normalAddress, type ServiceContext } from './context.ts';
-import { gmailListArguments, OUTLOOK_TOKEN, outlookListArguments, PAGE_SIZE } from './mail-queries.ts';
+import { gmailListArguments, outlookListArguments, outlookPageToken, PAGE_SIZE } from './mail-queries.ts';
 import { outboxSummary } from './queued-mail.ts';
 
 const MAIL_STALE_MS = 120_000;
@@ -224,7 +224,7 @@ export class MailLists {
           ? { ...entry, summary: { ...entry.summary, hasAttachments: true } }
           : entry,
       );
-    const canGoOn = isGmail || page.nextPageToken?.startsWith(OUTLOOK_TOKEN);
+    const canGoOn = isGmail || outlookPageToken(page.nextPageToken) !== undefined;
     return {
       threads,
       total: page.total,

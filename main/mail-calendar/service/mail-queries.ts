@@ -4,7 +4,7 @@ import type { MailListQuery } from '../../contracts/mail/mail-requests.ts';
 import { GMAIL_ARCHIVE_FOLDER, OUTLOOK_STARRED_FOLDER } from '../providers/messages.ts';
 
 export const PAGE_SIZE = 50;
-export const OUTLOOK_TOKEN = 'token:';
+const OUTLOOK_TOKEN = 'token:';
 
 type Filters = Readonly<Partial<Record<MailListQuery['filter'], string>>>;
 
@@ -43,8 +43,14 @@ export function gmailListArguments({ folderId, filter, search, cursor }: MailLis
   };
 }
 
+/** The service takes its own tokens back, but no count of messages to skip. */
+export function outlookPageToken(cursor: string | null): string | undefined {
+  return cursor?.startsWith(OUTLOOK_TOKEN) ? cursor.slice(OUTLOOK_TOKEN.length) : undefined;
+}
+
 export function outlookListArguments({ folderId, filter, search, cursor }: MailListQuery) {
-  if (cursor !== null && !cursor.startsWith(OUTLOOK_TOKEN)) {
+  const token = outlookPageToken(cursor);
+  if (cursor !== null && token === undefined) {
     throw new MailCalendarError('invalid_request', 'This page is no longer available.');
   }
   const isFlagged = folderId === OUTLOOK_STARRED_FOLDER;
@@ -56,6 +62,6 @@ export function outlookListArguments({ folderId, filter, search, cursor }: MailL
       OUTLOOK_FILTERS[filter],
       search && `contains(subject,${odataText(search)})`,
     ),
-    next_page_token: cursor?.slice(OUTLOOK_TOKEN.length),
+    next_page_token: token,
   };
 }

@@ -4,28 +4,34 @@ import { attachmentsOf, type MailMessageEntry } from '../providers/messages.ts';
 import { outlookMessage, outlookMessagePage } from '../providers/outlook-mail.ts';
 import { at } from '../providers/values.ts';
 import type { ServiceContext } from './context.ts';
-import { odataText, outlookFilter, PAGE_SIZE } from './mail-queries.ts';
+import { odataText, outlookFilter, outlookPageToken, PAGE_SIZE } from './mail-queries.ts';
 
 const OUTLOOK_READS_AT_ONCE = 10;
 
-/** The ids of a conversation's newest messages in one folder. */
+/** The ids of a conversation's messages in one folder, newest first. */
 export async function outlookMessagesIn(
   context: ServiceContext,
   connection: MailCalendarConnection,
   folderId: string,
   threadId: string,
 ): Promise<readonly string[]> {
-  const input = {
-    folder_id: folderId,
-    query: outlookFilter(`conversationId eq ${odataText(threadId)}`),
-    top: PAGE_SIZE,
-  };
-  const { threads } = outlookMessagePage(
-    await context.read(connection, 'outlook_mail_list_messages', input),
-    connection.connectorId,
-    context.now(),
-  );
-  return threads.find(({ summary }) => summary.id === threadId)?.messageIds ?? [];
+  const query = outlookFilter(`conversationId eq ${odataText(threadId)}`);
+  const found = new Set<string>();
+  let token: string | undefined;
+  let known: number;
+  do {
+    const input = { folder_id: folderId, query, top: PAGE_SIZE, next_page_token: token };
+    const { threads, nextPageToken } = outlookMessagePage(
+      await context.read(connection, 'outlook_mail_list_messages', input),
+      connection.connectorId,
+      context.now(),
+    );
+    known = found.size;
+    for (const id of threads.find(({ summary }) => summary.id === threadId)?.messageIds ?? []) found.add(id);
+    token = outlookPageToken(nextPageToken);
+    // A page that brings nothing new would lead to itself for ever.
+  } while (token !== undefined && found.size > known);
+  return [...found];
 }
 
 /** Outlook has no call for a conversation: its messages are looked for, and read one by one. */
@@ -48,7 +54,8 @@ export class OutlookThreadReader {
 
   async readNewest(knownIds: readonly string[]): Promise<readonly MailMessageEntry[]> {
     const { mail } = this.#context.store;
-    const searches = await this.#search(knownIds.length > 0 ? ['sentitems'] : ['inbox', 'sentitems']);
+    // The lists hold the newest mail only, so they need not have told of all that lies in the inbox.
+    const searches = await this.#search(['inbox', 'sentitems']);
     this.#left = this.#unread([...knownIds, ...valuesOf(searches).flat()]);
     const reads = await this.#readNext();
     // When every attempt failed, the conversation is not gone: the first failure says why it cannot be read.
@@ -66,9 +73,7 @@ export class OutlookThreadReader {
     return found;
   }
 
-  /** Also what the lists have not told of, since they hold the newest mail only. */
   async readRest(store: (entries: readonly MailMessageEntry[]) => void): Promise<void> {
-    this.#left = this.#unread([...this.#left, ...valuesOf(await this.#search(['inbox'])).flat()]);
     while (this.hasMore) {
       const reads = await this.#readNext();
       const failure = reads.find((read) => read.status === 'rejected');

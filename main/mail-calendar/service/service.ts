@@ -9,7 +9,7 @@ import {
 import { availabilityFor } from '../connectors/connection.ts';
 import { fetchRemoteImages } from '../content/remote-images.ts';
 import type { AccountScope } from '../store/accounts.ts';
-import { applyThreadAction } from './actions.ts';
+import { MailActions } from './actions.ts';
 import { downloadAttachment, inlineImages } from './attachments.ts';
 import { CalendarSync, REMINDER_WINDOW_MS } from './calendars.ts';
 import { ServiceContext, type ServiceOptions } from './context.ts';
@@ -48,6 +48,7 @@ export class MailCalendarService {
     const context = (this.#context = new ServiceContext(options));
     const lists = (this.#lists = new MailLists(context));
     const forwarded = (this.#forwarded = new ForwardedFiles(context, lists));
+    const actions = new MailActions(context, lists);
     const sender = (this.#sender = new MailSender(context, lists, forwarded));
     const calendar = (this.#calendar = new CalendarSync(context));
     const events = new EventWriter(context, calendar);
@@ -62,7 +63,7 @@ export class MailCalendarService {
       mailFolders: (accountId) => lists.mailFolders(accountId),
       listThreads: (query) => lists.listThreads(query),
       readThread: ({ accountId, threadId }) => readThread(context, lists, accountId, threadId),
-      applyThreadAction: (request) => applyThreadAction(context, lists, request),
+      applyThreadAction: (request) => actions.apply(request),
       send: (draft) => sender.send(draft),
       saveDraft: (draft) => sender.saveDraft(draft),
       cancelScheduled: (queuedId) => sender.cancelScheduled(queuedId),

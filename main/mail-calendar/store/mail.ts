@@ -21,6 +21,11 @@ const THE_VIEW = 'account_id = @accountId AND folder_id = @folderId AND filter =
 
 export type ListingKey = Pick<MailListQuery, 'folderId' | 'filter'>;
 
+export interface LabelIdChange {
+  readonly addLabelIds?: readonly string[] | undefined;
+  readonly removeLabelIds?: readonly string[] | undefined;
+}
+
 /** The first page of one view of a folder. */
 interface CachedListing {
   /** As its own messages tell of them: another folder holds other messages of the same thread. */
@@ -184,10 +189,11 @@ export class MailStore {
 
   putMessages(accountId: string, entries: readonly MailMessageEntry[], now: string): void {
     this.#connection.transaction(() => {
-      for (const { message, internetMessageId, invitation, labels, unread, starred } of entries) {
+      for (const { message, internetMessageId, invitation, labels, unread, starred, labelIds } of entries) {
         this.#connection.run(
           `REPLACE INTO messages VALUES
-             (@accountId, @id, @threadId, @sentAt, @json, @internetMessageId, @invitation, @labels, @unread, @starred, @now)`,
+             (@accountId, @id, @threadId, @sentAt, @json, @internetMessageId, @invitation, @labels, @unread, @starred, @now,
+              @labelIds)`,
           {
             accountId,
             id: message.id,
@@ -200,6 +206,7 @@ export class MailStore {
             unread: sqliteBoolean(unread),
             starred: sqliteBoolean(starred),
             now,
+            labelIds: JSON.stringify(labelIds),
           },
         );
       }
@@ -219,6 +226,27 @@ export class MailStore {
       id,
     });
     return readable(rows, messageOf)[0] ?? null;
+  }
+
+  /** Keeps up with a change of Gmail's labels. */
+  relabelMessages(
+    accountId: string,
+    messageIds: readonly string[],
+    { addLabelIds = [], removeLabelIds = [] }: LabelIdChange,
+  ): void {
+    this.#connection.run(
+      `UPDATE messages SET label_ids_json =
+         (SELECT json_group_array(value) FROM
+           (SELECT value FROM json_each(label_ids_json) UNION SELECT value FROM json_each(@added))
+          WHERE value NOT ${inList('removed')})
+       WHERE account_id = @accountId AND id ${inList('ids')}`,
+      {
+        accountId,
+        ids: JSON.stringify(messageIds),
+        added: JSON.stringify(addLabelIds),
+        removed: JSON.stringify(removeLabelIds),
+      },
+    );
   }
 
   /** Outlook gives a moved message a new id. */
@@ -275,5 +303,6 @@ function messageOf(row: SqliteRow): MailMessageEntry {
     labels: textsOf(row, 'labels_json'),
     unread: row['unread'] === 1,
     starred: row['starred'] === 1,
+    labelIds: textsOf(row, 'label_ids_json'),
   };
 }

@@ -135,4 +135,11 @@ UPDATE listing_threads SET summary_json =
   (SELECT summary_json FROM threads WHERE account_id = listing_threads.account_id AND id = thread_id);
 `,
   },
+  {
+    version: 3,
+    name: 'mail_message_label_ids',
+    sql: `
+ALTER TABLE messages ADD COLUMN label_ids_json TEXT NOT NULL DEFAULT '[]' CHECK (json_valid(label_ids_json));
+`,
+  },
 ];

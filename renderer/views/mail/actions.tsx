@@ -37,10 +37,10 @@ export function ThreadActions(props: ThreadContext & { readonly threads: readonl
   const [naming, setNaming] = useState(false);
   const isGmail = account.provider === 'gmail';
 
-  const apply = async (action: MailThreadAction, folderId = folder?.id) => {
+  const apply = async (action: MailThreadAction, folderId = folder?.id, undo = false) => {
     setWorking(true);
     const threadIds = threads.map(({ id }) => id);
-    const request = { accountId: account.id, folderId, threadIds, action };
+    const request = { accountId: account.id, folderId, threadIds, undo, action };
     const outcome = await call('applyThreadAction', request);
     setWorking(false);
     if (!outcome.ok) toast({ tone: 'warning', text: failureText(outcome, t) });
@@ -61,7 +61,7 @@ export function ThreadActions(props: ThreadContext & { readonly threads: readonl
     const canUndo = isGmail && folder?.role === 'inbox';
     const undo = canUndo && {
       label: t('mail.undo'),
-      run: () => void apply({ kind: 'move', folderId: folder.id }, target.id),
+      run: () => void apply({ kind: 'move', folderId: folder.id }, target.id, true),
     };
     const text = t('mail.moved', { folder: folderName(target, t) });
     toast({ tone: 'success', text, ...(undo && { action: undo }) });
