@@ -1,6 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import {
   RemoteCacheFeedCursorExpiredError,
+  type CacheRecord,
   type FeedFingerprints,
   type FeedHead,
   type FeedPosition,
@@ -8,6 +9,7 @@ import {
 } from '../../cloud/cache-protocol.ts';
 import { CloudSupabaseError } from '../../cloud/errors.ts';
 import type { CacheCollection } from '../../contracts/cloud/collections.ts';
+import { fitsJsonText } from '../../contracts/ipc/json-size.ts';
 import { isCacheScopeMarker } from '../../contracts/cloud/local-data.ts';
 import { compareCodeUnits } from '../../contracts/values/text.ts';
 import type { SqliteLocalCacheRepository } from '../cache/repository.ts';
@@ -28,6 +30,8 @@ import type { CacheFeedReads } from './source.ts';
 const MAXIMUM_CACHE_FEED_ATTEMPTS = 3;
 const MAXIMUM_SECOND_LOOKS = 3;
 const PARALLEL_COLLECTIONS = 6;
+const MAX_STORED_TOGETHER = 100;
+const MAX_SHORT_PAGE = 512 * 1024;
 /** Feed pages mix collections; progress reports them under this name. */
 const FEED_PROGRESS_COLLECTION = 'cache_feed';
 
@@ -205,38 +209,44 @@ export class CacheFeedRefresh {
       page.catch(() => undefined);
       return page;
     };
+    let pageNumber = loaded?.pages ?? 0;
+    let waiting: CacheRecord[] = [];
+    const store = (done: boolean) => {
+      pageNumber += 1;
+      const page = { scope, generationId, collection, pageNumber, revision, records: waiting, done };
+      this.#cache.applyFeedBootstrapPage(page);
+      waiting = [];
+    };
     throwIfCancelled(signal);
     let coming = read(loaded?.lastId ?? null);
-    for (
-      let pageNumber = (loaded?.pages ?? 0) + 1;
-      pageNumber <= this.#limits.maximumPagesPerCollection;
-      pageNumber += 1
-    ) {
-      const { fingerprints, records, done, nextAfterId } = await coming;
+    for (let count = 1; count <= this.#limits.maximumPagesPerCollection; count += 1) {
+      const { fingerprints, records, done, nextAfterId } = await coming.catch((error: unknown) => {
+        // The next refresh goes on from here.
+        if (waiting.length > 0) store(false);
+        throw error;
+      });
       throwIfCancelled(signal);
       attempt.requireSameView(fingerprints);
       this.#count(attempt, records.length);
-      if (!done) {
-        coming = read(nextAfterId);
-        // Storing a page holds everything up. The connection frees itself in one turn and sends in the next.
-        await nextTurn();
-        await nextTurn();
+      waiting.push(...records);
+      if (!done) coming = read(nextAfterId);
+      if (done || !this.#mayWait(records, waiting.length)) {
+        // Storing holds everything up. The connection frees itself in one turn and sends the request in the next.
+        if (!done) await nextTurn();
+        if (!done) await nextTurn();
         throwIfCancelled(signal);
+        store(done);
       }
-      this.#cache.applyFeedBootstrapPage({
-        scope,
-        generationId,
-        collection,
-        pageNumber,
-        revision,
-        records,
-        done,
-      });
-      this.#build.tellPage(collection, pageNumber, this.#recordsSeen);
+      this.#build.tellPage(collection, count, this.#recordsSeen);
       attempt.revisions.set(collection, revision);
       if (done) return;
     }
     throw new CacheRefreshError(`Collection ${collection} exceeded its page bound.`);
+  }
+
+  /** Several short pages are stored at once: each transaction writes a part of every index. */
+  #mayWait(page: readonly CacheRecord[], waiting: number): boolean {
+    return waiting + this.#limits.pageSize <= MAX_STORED_TOGETHER && fitsJsonText(page, MAX_SHORT_PAGE);
   }
 
   /** Applies every change after `since` and answers the revision up to which the run has followed the feed. */

@@ -80,7 +80,7 @@ test('a first load that was cut off goes on where it was, also after a restart, 
   const second = start(over(() => undefined));
   expect(await second.activate(cloud.scope, signal)).toMatchObject({ phase: 'fresh' });
   // Beside the pages of the records, one for each of the other collections and for what changed.
-  expect(pages).toBeLessThan(PAGES + 25);
+  expect(pages).toBeLessThan(PAGES + 17);
   expect(countOf(second)).toBe(RECORDS / 2 - 1);
   expect(second.access!.cache.getRecord(cloud.scope, 'tasks', '00000')?.payload).toEqual({
     index: 'changed',
