@@ -12,7 +12,7 @@ import { RecoveryStrip } from '../parts/recovery.tsx';
 import { SidePanelProvider } from '../parts/side-panel.tsx';
 import { Spinner } from '../parts/spinner.tsx';
 import { SkeletonRows } from '../parts/states.tsx';
-import { useToast } from '../parts/toasts.tsx';
+import { ScreenToasts, useToast } from '../parts/toasts.tsx';
 import { Celebrations } from '../views/achievements/celebrations.tsx';
 import { useCurrentProject } from './current-project.ts';
 import { useWaitingAutomations } from '../views/automations/waiting.ts';
@@ -159,18 +159,24 @@ export function Shell() {
               title={t(view.label)}
               onError={(error) => reports?.error('boundary', error)}
             >
-              <RoomContext value={needRoom}>
-                <SidePanelProvider>
-                  <SettingsDialogContext value={settingsDialog}>
-                    <CurrentView view={view} hasNavigated={route !== firstRoute} />
-                  </SettingsDialogContext>
-                </SidePanelProvider>
-              </RoomContext>
+              <ScreenToasts>
+                <RoomContext value={needRoom}>
+                  <SidePanelProvider>
+                    <SettingsDialogContext value={settingsDialog}>
+                      <CurrentView view={view} hasNavigated={route !== firstRoute} />
+                    </SettingsDialogContext>
+                  </SidePanelProvider>
+                </RoomContext>
+              </ScreenToasts>
             </Boundary>
           </HiddenNavigationContext>
           <RecordingStatus />
         </main>
-        {settingsSection && <SettingsDialog section={settingsSection} onClose={() => showSettings(null)} />}
+        {settingsSection && (
+          <ScreenToasts>
+            <SettingsDialog section={settingsSection} onClose={() => showSettings(null)} />
+          </ScreenToasts>
+        )}
         {achievementsOpen && <AchievementsDialog onClose={() => showAchievements(false)} />}
         {signOutAsked && <SignOutQuestion onSignOut={leave} onClose={() => askSignOut(false)} />}
         {/* Its toast would cover the buttons of a brief, so it waits. */}

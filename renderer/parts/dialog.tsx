@@ -7,7 +7,7 @@ import { classes } from './classes.ts';
 import css from './dialog.module.css';
 import { FaultLine } from './fault-line.tsx';
 import { RecoveryStrip } from './recovery.tsx';
-import { useToast } from './toasts.tsx';
+import { findNotices, useToast } from './toasts.tsx';
 
 interface DialogProps {
   readonly title: string;
@@ -50,6 +50,7 @@ export function DialogLayer({ width, className, hideOnInteractOutside = true, ..
       {...(finalFocus && { finalFocus })}
       {...props}
       hideOnInteractOutside={hideOnInteractOutside && ((event) => !isSecondClick(event))}
+      getPersistentElements={findNotices}
       backdrop={<div className={css.backdrop} />}
       className={classes(css.dialog, className)}
       style={width === undefined ? {} : ({ '--dialog-width': `${width}px` } as CSSProperties)}

@@ -4,6 +4,8 @@ import {
   use,
   useCallback,
   useEffect,
+  useId,
+  useMemo,
   useRef,
   useState,
   type CSSProperties,
@@ -26,44 +28,67 @@ interface Toast {
   readonly topic?: string;
 }
 
+interface ShownToast extends Toast {
+  readonly id: number;
+  /** Until it is dismissed. */
+  readonly stays: boolean;
+  readonly screen: string | null;
+}
+
+interface Toasts {
+  readonly show: (toast: Toast, screen?: string | null) => void;
+  /** What is about this screen stays no longer. */
+  readonly leave: (screen: string) => void;
+}
+
 const SHOWN = 3;
 const LEAVES_AFTER_MS = 6_000;
 const ICONS = { info: Info, success: CircleCheck, warning: TriangleAlert, critical: CircleAlert };
 
-const stays = ({ tone }: Toast) => tone === 'warning' || tone === 'critical';
-
-const ToastContext = createContext<(toast: Toast) => void>(() => undefined);
+const ToastContext = createContext<Toasts>({ show: () => undefined, leave: () => undefined });
 
 /** Shows one sentence at the window's lower edge. */
-export const useToast = () => use(ToastContext);
+export const useToast = (): ((toast: Toast) => void) => use(ToastContext).show;
 
 export function ToastProvider({ children }: { readonly children: ReactNode }) {
   const { t } = useTexts();
-  const [toasts, setToasts] = useState<readonly (Toast & { readonly id: number })[]>([]);
+  const [toasts, setToasts] = useState<readonly ShownToast[]>([]);
   const nextId = useRef(0);
   const dismiss = useCallback((id: number) => {
     setToasts((current) => current.filter((toast) => toast.id !== id));
   }, []);
   const show = useCallback(
-    (toast: Toast) => {
+    (toast: Toast, screen: string | null = null) => {
       nextId.current += 1;
-      const entry = { ...toast, id: nextId.current };
+      const stays = toast.tone === 'warning' || toast.tone === 'critical';
+      const entry = { ...toast, id: nextId.current, stays, screen };
       // Repeating one warning must not push the others out.
       const differs = (other: Toast) =>
         (other.text !== toast.text || other.action !== undefined) &&
         (other.topic === undefined || other.topic !== toast.topic);
       setToasts((current) =>
         // What stays waits behind the others until there is room, and only what passes by itself is dropped.
-        [entry, ...current.filter(differs)].filter((other, depth) => depth < SHOWN || stays(other)),
+        [entry, ...current.filter(differs)].filter((other, depth) => depth < SHOWN || other.stays),
       );
       toast.until?.addEventListener('abort', () => dismiss(entry.id));
     },
     [dismiss],
   );
+  const leave = useCallback((screen: string) => {
+    setToasts((current) =>
+      current.map((toast) => (toast.screen === screen ? { ...toast, stays: false } : toast)),
+    );
+  }, []);
   return (
-    <ToastContext value={show}>
+    <ToastContext value={useMemo(() => ({ show, leave }), [show, leave])}>
       {children}
-      <div className={css.region} role="region" aria-label={t('shell.notices')} aria-live="polite">
+      <div
+        className={css.region}
+        role="region"
+        aria-label={t('shell.notices')}
+        aria-live="polite"
+        data-notices
+      >
         {toasts
           .slice(0, SHOWN)
           .map((toast, depth) => <ToastCard key={toast.id} toast={toast} depth={depth} onDismiss={dismiss} />)
@@ -73,8 +98,31 @@ export function ToastProvider({ children }: { readonly children: ReactNode }) {
   );
 }
 
+/** They lie over dialogs, and can be used there. */
+export const findNotices = () => document.querySelectorAll('[data-notices]');
+
+/** Warnings about the screen inside stay as long as it does. Over the next one they pass like any other notice. */
+export function ScreenToasts({ children }: { readonly children: ReactNode }) {
+  const { show, leave } = use(ToastContext);
+  const screen = useId();
+  const hasLeft = useRef(false);
+  useEffect(() => {
+    hasLeft.current = false;
+    return () => {
+      hasLeft.current = true;
+      leave(screen);
+    };
+  }, [leave, screen]);
+  const toasts = useMemo(
+    // What fails after the member has left is news to them wherever they are.
+    () => ({ show: (toast: Toast) => show(toast, hasLeft.current ? null : screen), leave }),
+    [show, leave, screen],
+  );
+  return <ToastContext value={toasts}>{children}</ToastContext>;
+}
+
 interface ToastCardProps {
-  readonly toast: Toast & { readonly id: number };
+  readonly toast: ShownToast;
   /** 0 lies in front. */
   readonly depth: number;
   readonly onDismiss: (id: number) => void;
@@ -82,14 +130,13 @@ interface ToastCardProps {
 
 function ToastCard({ toast, depth, onDismiss }: ToastCardProps) {
   const { t } = useTexts();
-  const { id, tone, text, mark, action } = toast;
+  const { id, tone, text, mark, action, stays } = toast;
   const [held, setHeld] = useState(false);
-  const passes = !stays(toast);
   useEffect(() => {
-    if (!passes || held) return undefined;
+    if (stays || held) return undefined;
     const timer = setTimeout(() => onDismiss(id), LEAVES_AFTER_MS);
     return () => clearTimeout(timer);
-  }, [passes, held, id, onDismiss]);
+  }, [stays, held, id, onDismiss]);
   const cameFrom = useRef<EventTarget | null>(null);
   const leave = () => {
     const before = cameFrom.current;
