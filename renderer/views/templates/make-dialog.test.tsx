@@ -49,6 +49,14 @@ test('a task starts and is due when its template says so', async () => {
   expect(Date.parse(dueOn) - Date.parse(scheduledFor.slice(0, 10))).toBe(86_400_000);
 });
 
+test('what is typed first replaces the title of the template', async () => {
+  await showPage(<MakeTask branchId="b1" onMade={() => undefined} onClose={() => undefined} />, {
+    'library.taskTemplate.load': () => value(TASK),
+  });
+  const { selectionStart, selectionEnd } = control<HTMLTextAreaElement>('Title');
+  expect([selectionStart, selectionEnd]).toEqual([0, TASK.title.length]);
+});
+
 test('a long text for a variable makes no title that is refused', async () => {
   const make = vi.fn((_payload: { readonly input: { readonly title: string } }) => refusal('unavailable'));
   await showPage(<MakeTask branchId="b1" onMade={() => undefined} onClose={() => undefined} />, {

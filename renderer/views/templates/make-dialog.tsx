@@ -278,6 +278,7 @@ function OrderForm(props: OrderFormProps) {
           maxLength={MAX_TITLE_LENGTH}
           value={title}
           className={classes(css.description, css.line)}
+          onFocus={({ currentTarget }) => currentTarget.select()}
           onChange={(typed) => setDraft({ title: typed, values })}
         />
         {untitled && <FaultLine>{t('boards.needed')}</FaultLine>}
