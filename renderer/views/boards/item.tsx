@@ -45,9 +45,10 @@ export function ItemPanel({ workflowId, known, onTask, onClose }: ItemPanelProps
   const item = board.value?.context;
   const workflow = work.value;
   const fault = board.fault ?? work.fault;
+  const entity = item?.definition.entity ?? known?.entity;
   return (
     <div className={classes(shared.panel, css.item)}>
-      <PanelBar text={(item?.definition.entity ?? known?.entity)?.name} onClose={onClose}>
+      <PanelBar place={entity ? [entity.name] : []} onClose={onClose}>
         {workflow && <ItemChatButton />}
         {workflow && <WorkflowMenu workflow={workflow} />}
       </PanelBar>

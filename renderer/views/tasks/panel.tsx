@@ -30,7 +30,7 @@ import { Properties } from './properties.tsx';
 import { StatusCard } from './status-card.tsx';
 import { may, type Task } from './task.ts';
 import { TaskMenu } from './task-menu.tsx';
-import { placeText, useTaskProject } from './use-project.ts';
+import { placeNames, useTaskProject } from './use-project.ts';
 import { WaitsFor } from './waits-for.tsx';
 
 interface TaskPanelProps {
@@ -49,7 +49,7 @@ export function TaskPanel({ taskId, known, ref, onOpen, onClose }: TaskPanelProp
   const settled = useDelayed(taskId, 200) === taskId;
   const gone = fault === 'not_found' || fault === 'forbidden';
   const task = gone ? undefined : (value ?? known);
-  const project = useTaskProject(task);
+  const place = placeNames(useTaskProject(task)?.name, task?.workflowTitle);
   const { go } = useNavigation();
   const item = task?.workflowId
     ? ({ view: task.workflowBoard ? 'monitor' : 'workflows', workflowId: task.workflowId } as const)
@@ -63,8 +63,8 @@ export function TaskPanel({ taskId, known, ref, onOpen, onClose }: TaskPanelProp
   return (
     <div ref={ref} tabIndex={-1} data-panel className={shared.panel} onKeyDown={onKeyDown} {...focus}>
       <PanelBar
-        text={placeText(project?.name, task?.workflowTitle) || t('tasks.single')}
-        onText={item && (() => go(item))}
+        place={place.length > 0 ? place : [t('tasks.single')]}
+        onPlace={item && (() => go(item))}
         onClose={onClose}
       >
         {task && <TaskMenu key={taskId} task={task} />}

@@ -10,7 +10,7 @@ import { dayText, localDay } from '../../rules/days.ts';
 import { shownStatus, withoutItem } from '../../rules/tasks.ts';
 import css from './row.module.css';
 import { isOverdue, statusGroup, type Task } from './task.ts';
-import { placeText, useTaskProject } from './use-project.ts';
+import { placeNames, useTaskProject } from './use-project.ts';
 
 interface TaskRowProps {
   readonly task: Task;
@@ -52,11 +52,11 @@ export function TaskRow({
   // A project's own page need not repeat its name in every row.
   const isOwnPage = useNavigation().route.projectId === project?.id;
   const title = equal > 1 ? withoutItem(task.title, task.workflowTitle ?? '') : task.title;
-  const place = placeText(
+  const place = placeNames(
     person?.name,
     isOwnPage ? null : project?.name,
     equal > 1 ? null : task.workflowTitle,
-  );
+  ).join(' · ');
   const [hovered, setHovered] = useState(false);
   const steps = hovered && quick?.();
   return (

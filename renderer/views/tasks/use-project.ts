@@ -7,7 +7,7 @@ export function useTaskProject(task: Pick<Task, 'projectId'> | undefined): Proje
   return useProjects().value?.find(({ id }) => id === task?.projectId);
 }
 
-/** Where a task belongs, such as "Autumn launch · Label copy". */
-export function placeText(...names: readonly (string | null | undefined)[]): string {
-  return [...new Set(names.filter(Boolean))].join(' · ');
+/** Where a task belongs, such as "Autumn launch" and "Label copy" in it. */
+export function placeNames(...names: readonly (string | null | undefined)[]): readonly string[] {
+  return [...new Set(names.filter((name): name is string => Boolean(name)))];
 }

@@ -31,7 +31,9 @@ export function AgentProperties({ task }: { readonly task: Task }) {
         <dd>
           <span className={css.value}>
             <Folder size={14} strokeWidth={1.75} aria-hidden="true" />
-            {folder}
+            <span className={css.name} title={folder}>
+              {folder}
+            </span>
           </span>
         </dd>
       </div>
