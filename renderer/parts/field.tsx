@@ -100,14 +100,14 @@ export function TextArea({
   );
 }
 
-interface SearchFieldProps extends Omit<ComponentProps<'input'>, 'onChange'> {
+interface SearchFieldProps extends Omit<ComponentProps<'input'>, 'className' | 'onChange'> {
   readonly label: string;
   readonly onChange: (typed: string) => void;
 }
 
-export function SearchField({ label, className, onChange, ...props }: SearchFieldProps) {
+export function SearchField({ label, onChange, ...props }: SearchFieldProps) {
   return (
-    <div className={classes(css.search, className)}>
+    <div className={css.search} data-label={label}>
       <Search size={14} strokeWidth={1.75} aria-hidden="true" />
       <input
         type="search"

@@ -10,14 +10,12 @@ import { MAX_UNSEARCHED } from './menu.tsx';
 const MAX_ROWS = 200;
 
 /** A field that finds the rows of a list by their names. A short list has none. */
-export function useNameSearch(rowCount: number, label: string, className?: string) {
+export function useNameSearch(rowCount: number, label: string) {
   const [typed, setTyped] = useState('');
   const isLong = rowCount > MAX_UNSEARCHED;
   return {
     typed: isLong ? typed : '',
-    field: isLong && (
-      <SearchField label={label} className={className} maxLength={120} value={typed} onChange={setTyped} />
-    ),
+    field: isLong && <SearchField label={label} maxLength={120} value={typed} onChange={setTyped} />,
   };
 }
 

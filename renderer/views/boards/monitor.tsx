@@ -92,13 +92,7 @@ export default function Monitor() {
         board && (
           <>
             <div className={css.whose}>{whose}</div>
-            <SearchField
-              label={t('boards.search')}
-              className={css.search}
-              maxLength={240}
-              value={typed}
-              onChange={setTyped}
-            />
+            <SearchField label={t('boards.search')} maxLength={240} value={typed} onChange={setTyped} />
             {board.used && (
               <IconButton
                 small

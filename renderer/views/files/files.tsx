@@ -84,7 +84,6 @@ function ProjectFiles({ project }: { readonly project: ProjectView }) {
           <>
             <SearchField
               label={t('files.search')}
-              className={css.search}
               value={typed}
               maxLength={MAX_PROJECT_FILE_QUERY}
               onChange={setTyped}

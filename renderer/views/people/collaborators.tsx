@@ -29,7 +29,7 @@ export default function Collaborators() {
   const { project } = useCurrentProject();
   const [adding, setAdding] = useState(false);
   const isShared = project?.kind === 'shared';
-  const search = useNameSearch(isShared ? project.members.length : 0, t('people.search'), css.search);
+  const search = useNameSearch(isShared ? project.members.length : 0, t('people.search'));
   return (
     <ViewFrame
       title={t('people.title')}

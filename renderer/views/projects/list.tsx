@@ -30,7 +30,7 @@ export function ProjectList({ onOpen }: { readonly onOpen: (projectId: string) =
   const { preferences: ordering = UNORDERED, prefer } = usePreferences();
   const [creating, setCreating] = useState(false);
   const projects = orderProjects(value ?? [], ordering);
-  const search = useNameSearch(projects.length, t('common.search'), css.search);
+  const search = useNameSearch(projects.length, t('common.search'));
   const found = matching(projects, ({ name }) => name, search.typed, region);
   const { shown, hiddenCount } = cutRows(found);
   const pin = (id: string) => {

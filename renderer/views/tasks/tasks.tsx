@@ -47,7 +47,6 @@ export default function Tasks() {
             <>
               <SearchField
                 label={t('tasks.search')}
-                className={css.search}
                 maxLength={512}
                 value={narrowing.search}
                 onChange={(search) => setNarrowing({ ...narrowing, search })}
