@@ -66,7 +66,7 @@ export function ChatComposer({ session, conversation, input, resources }: ChatCo
         onSend={(prompt) => void outbox.submit(prompt)}
         onStop={busy ? () => void commands.stop() : undefined}
         onCheckLimit={() => conversation.readUsage(true)}
-        trailing={<ContextRing conversation={conversation} />}
+        trailing={<ContextRing session={session} conversation={conversation} />}
         resources={resources}
       />
     </>

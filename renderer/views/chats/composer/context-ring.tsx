@@ -1,3 +1,4 @@
+import type { HarnessSession } from '../../../../main/contracts/harness/sessions.ts';
 import { useCellValue } from '../../../data/cell.ts';
 import { useTexts } from '../../../i18n/context.tsx';
 import { Hint } from '../../../parts/hint.tsx';
@@ -6,11 +7,16 @@ import css from './composer.module.css';
 
 const NEARLY_FULL_PERCENT = 85;
 
-/** How much of what the model can keep in mind the chat has used. */
-export function ContextRing({ conversation }: { readonly conversation: Conversation }) {
+interface ContextRingProps {
+  readonly session: HarnessSession;
+  readonly conversation: Conversation;
+}
+
+/** How much of what the model can keep in mind the chat has used; unknown while messages are taken back. */
+export function ContextRing({ session, conversation }: ContextRingProps) {
   const { t, region } = useTexts();
   const usage = useCellValue(conversation.progress, (progress) => progress.usage);
-  if (!usage) return null;
+  if (!usage || session.revertedMessageId) return null;
   const { contextUsagePercent: percent, contextOccupancyTokens: used, contextLimitTokens: limit } = usage;
   if (percent === null || used === null || limit === null) return null;
   const share = new Intl.NumberFormat(region, { style: 'percent' }).format(percent / 100);

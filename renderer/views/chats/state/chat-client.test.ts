@@ -16,6 +16,21 @@ import { ChatClient } from './chat-client.ts';
 import { editDraft } from './prompts.ts';
 import { Relay } from './relay.ts';
 
+const NO_USAGE = {
+  schemaVersion: 1,
+  sessionId: CHAT.id,
+  modelProviderId: null,
+  modelId: null,
+  contextLimitTokens: null,
+  contextUsagePercent: null,
+  uncachedInputTokens: 0,
+  cacheReadTokens: 0,
+  outputTokens: 0,
+  cacheWriteTokens: 0,
+  sessionCostUsd: null,
+  lastActivityAt: null,
+};
+
 /** The test runtime answers without timers, so one turn of the event loop lets everything finish. */
 const settled = () => new Promise((resolve) => setTimeout(resolve));
 
@@ -435,6 +450,21 @@ test('a second chat in a folder leaves its project to the runtime', async () => 
   await chats.newChat.begin(prompt('Hello'));
   expect(request).toMatchObject({ workspaceHandleId });
   expect(request).not.toHaveProperty('projectId');
+});
+
+test('the context in use is known again once messages that were taken back are restored', async () => {
+  const { runtime, chats } = await openPage();
+  const { progress } = chats.conversation(CHAT.id);
+  const publish = (occupancy: number | null, messageCount: number) =>
+    runtime.publish({
+      kind: 'context.updated',
+      usage: { ...NO_USAGE, contextOccupancyTokens: occupancy, messageCount },
+    });
+  publish(22_000, 4);
+  publish(null, 0);
+  expect(progress.get().usage?.contextOccupancyTokens).toBe(22_000);
+  runtime.publish({ kind: 'message.removed', sessionId: CHAT.id, messageId: 'msg_1' });
+  expect(progress.get().usage).toBeNull();
 });
 
 test('many calls at once stay within what the runtime admits', async () => {

@@ -101,6 +101,7 @@ export class Conversation {
         }
         return this.#edit(event.message.id, (transcript) => transcript.put(event.message));
       case 'message.removed':
+        this.progress.patch({ usage: null });
         return this.#edit(event.messageId, (transcript) => transcript.remove(event.messageId));
       case 'message.part.upserted':
         if (!this.#transcript.has(event.messageId)) return this.#missed();
@@ -174,7 +175,8 @@ export class Conversation {
   }
 
   #showUsage(usage: HarnessContextUsage): void {
-    this.progress.patch({ usage });
+    // Taking messages back empties it until the next prompt, but what was known holds again once they are restored.
+    if (usage.messageCount > 0) this.progress.patch({ usage });
     this.#onUsage(usage);
   }
 
