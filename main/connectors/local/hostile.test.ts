@@ -3,6 +3,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { json } from 'node:stream/consumers';
 import { expect, test } from 'vitest';
 import type { ApiToolDefinition } from '../../contracts/connectors/definition-shape.ts';
+import { anySignal } from '../../support/wait.ts';
 import { odataQueryTools } from '../api/odata/query-tools.ts';
 import { practiceRoutes } from './network/routes.ts';
 import { apiBinding, Computer, mcpBinding, serve } from './testing/computer.ts';
@@ -282,8 +283,8 @@ test('a silent server meets the deadline or the caller’s abort, and only an un
   const server = await serve(() => endings.shift()?.abort(new Error('Enough.')));
   const deadlines: number[] = [];
   using computer = new Computer(practiceRoutes(server.port), {
-    deadline: (milliseconds) =>
-      (deadlines.push(milliseconds) === 2 ? deadline : new AbortController()).signal,
+    deadline: (milliseconds, signals = []) =>
+      anySignal(...signals, deadlines.push(milliseconds) === 2 ? deadline.signal : undefined),
   });
   const binding = apiBinding([...TOOLS, WRITE]);
   const { signal } = caller;

@@ -1,6 +1,6 @@
 import { CapabilityFailure } from '../../../contracts/agents/failures.ts';
 import type { PlainRecord } from '../../../contracts/values/records.ts';
-import { anySignal } from '../../../support/wait.ts';
+import type { DeadlineSignal } from '../../../support/deadline.ts';
 import { executeHttpJsonOperation, type HttpJsonExecution } from '../../api/call/execute.ts';
 import { ApiServiceRefusal } from '../../api/errors.ts';
 import type { ConnectorSend } from '../../api/send.ts';
@@ -14,25 +14,26 @@ import { answered, cancelled, classifyLocalConnectorFailure, refused, type Outco
 const CONNECTOR_RESULT_MAX_BYTES = 40 * 1024 * 1024;
 const LOCAL_CONNECTOR_READ_DEADLINE_MS = 300_000;
 
-export type Deadline = (milliseconds: number) => AbortSignal;
-
 type Exchange = (login: CallLogin, send: ConnectorSend, onAnswer: () => void) => Promise<PlainRecord>;
 
 /** A call whose tool and arguments have passed and whose deadline runs. */
 export class PreparedCall {
   /** Aborts with the caller, or at the deadline. */
   readonly signal: AbortSignal;
-  readonly deadline: AbortSignal;
   readonly #call: ToolCall;
   readonly #exchange: Exchange;
 
-  constructor(call: ToolCall, deadline: Deadline) {
+  constructor(call: ToolCall, deadline: DeadlineSignal) {
     const { toolset, tool } = call;
     const isApiRead = toolset.kind === 'api' && tool.risk === 'read';
-    this.deadline = deadline(Math.max(toolset.deadlineMs, isApiRead ? LOCAL_CONNECTOR_READ_DEADLINE_MS : 0));
-    this.signal = anySignal(call.signal, this.deadline);
+    const milliseconds = Math.max(toolset.deadlineMs, isApiRead ? LOCAL_CONNECTOR_READ_DEADLINE_MS : 0);
+    this.signal = deadline(milliseconds, [call.signal]);
     this.#call = call;
     this.#exchange = prepareExchange(call, this.signal, deadline);
+  }
+
+  get isPastDeadline(): boolean {
+    return this.signal.aborted && !this.#call.signal.aborted;
   }
 
   /** One exchange with the service under one login. */
@@ -46,7 +47,7 @@ export class PreparedCall {
       if (error instanceof ApiServiceRefusal) return refused(error, reads);
       if (this.#call.signal.aborted) return cancelled(error);
       return classifyLocalConnectorFailure(error, {
-        isPastDeadline: this.deadline.aborted,
+        isPastDeadline: this.isPastDeadline,
         hasSecret: login.api.kind !== 'none',
         reads,
         hasAnswered,
@@ -55,7 +56,7 @@ export class PreparedCall {
   }
 }
 
-function prepareExchange(call: ToolCall, signal: AbortSignal, deadline: Deadline): Exchange {
+function prepareExchange(call: ToolCall, signal: AbortSignal, deadline: DeadlineSignal): Exchange {
   const { saveFile, toolset } = call;
   if (toolset.kind === 'mcp') {
     if (!toolset.tools.includes(call.tool)) throw new CapabilityFailure('resource_not_found');

@@ -3,14 +3,14 @@ import { CapabilityFailure } from '../../../contracts/agents/failures.ts';
 import type { PlainRecord } from '../../../contracts/values/records.ts';
 import type { LocalConnectorSharedLoginClient } from '../../../repositories/local-connectors.ts';
 import { systemClock, timestamp, type Clock } from '../../../support/clock.ts';
-import { deadlineSignal } from '../../../support/deadline.ts';
+import { deadlineSignal, type DeadlineSignal } from '../../../support/deadline.ts';
 import type { LocalConnectorCredential } from '../credentials/credential.ts';
 import type { SafeStorageLocalConnectorCredentialStore } from '../credentials/store.ts';
 import type { LocalConnectorSessions } from '../network/sessions.ts';
 import type { LocalConnectorReporter } from '../reporter.ts';
 import { accountPrefix, connectorKey, type CredentialScope } from '../scope.ts';
 import type { LocalConnectorToolset } from '../toolset.ts';
-import { PreparedCall, type Deadline } from './attempt.ts';
+import { PreparedCall } from './attempt.ts';
 import type { LocalConnectorCall, LocalConnectorServer } from './call.ts';
 import { callLogin, sharedAuthentication, type CallLogin } from './login.ts';
 import { cancelled, type Outcome } from './outcomes.ts';
@@ -25,7 +25,7 @@ export interface LocalConnectorEngineOptions {
   readonly sharedLogins: Pick<LocalConnectorSharedLoginClient, 'release'>;
   readonly onSharedLoginRejected: (server: LocalConnectorServer) => void;
   readonly now?: Clock;
-  readonly deadline?: Deadline;
+  readonly deadline?: DeadlineSignal;
 }
 
 function sharedVersion(
@@ -163,7 +163,7 @@ export class LocalConnectorEngine {
       try {
         release = await this.#sharedLogins.get(scope, server.id, version, prepared.signal);
       } catch (error) {
-        return call.signal.aborted ? cancelled(error) : releaseFailure(error, prepared.deadline.aborted);
+        return call.signal.aborted ? cancelled(error) : releaseFailure(error, prepared.isPastDeadline);
       }
       const login = sharedAuthentication(toolset.authentication, release.secret);
       if (login === null) return SHARED_LOGIN_NOT_SET;
