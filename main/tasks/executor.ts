@@ -84,7 +84,7 @@ export class TaskAgentExecutor {
 
   /** The owner has completed the task, so a chat that still asks them something can stop. */
   ownerClosed(taskId: string): void {
-    this.#state.recoverSoon(taskId);
+    this.#state.keys.recoverSoon(taskId);
   }
 
   acceptedPrompt(taskId: string, sessionId: string, promptId: string): Promise<void> {

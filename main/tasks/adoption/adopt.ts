@@ -25,8 +25,8 @@ export async function adoptChatTask(
 ): Promise<TaskRecord> {
   const { state, journal } = run;
   if (!isOwn(run, task) || task.executionType !== 'agent') throw foreignTask();
-  if (state.running.has(task.id)) throw conflict('This chat is already being added to a task.', true);
-  state.running.add(task.id);
+  const end = state.keys.begin(task.id, 'launching');
+  if (!end) throw conflict('This chat is already being added to a task.', true);
   try {
     if (!journal.read(task.id)) {
       const { id: promptMessageId } = await memberPrompt(run, sessionId, 'latest');
@@ -48,7 +48,7 @@ export async function adoptChatTask(
     if (adopted?.id !== task.id || adopted.organizationId !== task.organizationId) throw foreignTask();
     return adopted;
   } finally {
-    state.release(task.id);
+    end();
   }
 }
 
@@ -74,7 +74,11 @@ export async function continueChatAdoption(run: TaskRunContext, record: TaskAgen
     const awaited = await run.state.options.chatSubagents.withLock(sessionId, async () =>
       linkChat(run, record, await readChat(), latest.id),
     );
-    await reportStanding(run, record, task, awaited);
+    await reportStanding(run, record, task, awaited).catch((error: unknown) => {
+      const stored = run.journal.current(record);
+      // Once it is linked, the member's next message continues the run, and the cloud wants no news of the one before.
+      if (stored && !stored.resumption) throw error;
+    });
     const linked = run.journal.current(record)?.adoptedChat;
     if (linked?.initializing) run.journal.amend(record, { adoptedChat: { ...linked, initializing: false } });
     return run.state.reports.changed(taskId);

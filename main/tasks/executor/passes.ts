@@ -100,7 +100,7 @@ export class ExecutorPasses {
     if (this.#access ? state.sameAccess(this.#access) : access === null) return;
     this.#access = access;
     state.forgetScope();
-    if (access) for (const key of state.journal(access).unfinishedKeys()) state.urgent.add(key);
+    if (access) for (const key of state.journal(access).unfinishedKeys()) state.keys.markUrgent(key);
   }
 
   async #poll(run: TaskRunContext): Promise<void> {
@@ -136,10 +136,7 @@ export class ExecutorPasses {
     state.reports.log('warning', 'shutdown-drain-expired', {
       generation: state.generation,
       pendingOperations: state.operations.count,
-      running: state.running.size,
-      resetting: state.resetting.size,
-      resuming: state.resuming.size,
-      recoveryReads: state.recoveryWork.size,
+      ...state.keys.counts,
     });
     state.abort();
     return false;

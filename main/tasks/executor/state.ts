@@ -9,6 +9,7 @@ import { PendingOperations } from '../../support/pending-operations.ts';
 import type { TaskAgentRecoveryScan } from '../history/scan.ts';
 import { LaunchJournal } from '../journal/journal.ts';
 import { LaunchHolds } from './holds.ts';
+import { JournalKeys } from './keys.ts';
 import type { TaskAgentExecutorOptions, TaskRelay } from './options.ts';
 import { Preparations } from './preparations.ts';
 import { ExecutorReports } from './reports.ts';
@@ -24,6 +25,7 @@ export class ExecutorState {
   readonly scheduler: Scheduler;
   /** Asks for a pass. */
   readonly wake: () => void;
+  readonly keys: JournalKeys;
   readonly reports: ExecutorReports;
   readonly wakeups: RetryWakeups;
   readonly preparations = new Preparations(() => this.retryDueList());
@@ -40,19 +42,8 @@ export class ExecutorState {
   recoveryAfter: string | null = null;
   dueAfter: string | null = null;
 
-  /** Journal keys with a launch, an adoption or a recovery under way. */
-  readonly running = new Set<string>();
-  readonly resetting = new Set<string>();
-  readonly resuming = new Set<string>();
-  /** These stay in `running`, so that recovery never reads a chat whose prompt is still on its way. */
-  readonly sendsInFlight = new Set<string>();
-  /** Journal keys that the next pass takes first. */
-  readonly urgent = new Set<string>();
-  /** Urgent keys that a pass found in use. */
-  readonly passedOver = new Set<string>();
   readonly turnsAwaitingAcceptance = new Set<string>();
   readonly acceptedPromptWork = new Map<string, Promise<void>>();
-  readonly recoveryWork = new Map<string, Promise<unknown>>();
   readonly recoveryScans = new Map<string, { identity: string; scan: TaskAgentRecoveryScan }>();
   readonly pendingRelaunches = new Set<string>();
   readonly relaunchedRuns = new BoundedSet<string>(MAX_REMEMBERED);
@@ -66,8 +57,9 @@ export class ExecutorState {
     this.now = options.now ?? systemClock;
     this.scheduler = options.scheduler ?? systemScheduler;
     this.wake = wake;
+    this.keys = new JournalKeys(wake);
     this.reports = new ExecutorReports(options, this.now);
-    this.wakeups = new RetryWakeups(this.now, this.scheduler, (taskId) => this.recoverSoon(taskId));
+    this.wakeups = new RetryWakeups(this.now, this.scheduler, (taskId) => this.keys.recoverSoon(taskId));
     this.holds = new LaunchHolds(this.now);
   }
 
@@ -119,7 +111,7 @@ export class ExecutorState {
       onRunReplaced: (taskId) => this.wakeups.clear(taskId),
       onDeleted: (key) => {
         this.wakeups.clear(key);
-        this.urgent.delete(key);
+        this.keys.dropUrgent(key);
         this.recoveryScans.delete(key);
       },
     });
@@ -128,28 +120,7 @@ export class ExecutorState {
   /** The journal in which the task's chat may leave a trace now: none during a reset. */
   journalFor(taskId: string): LaunchJournal | null {
     const { access } = this;
-    return access && !this.resetting.has(taskId) ? this.journal(access) : null;
-  }
-
-  isInUse(key: string): boolean {
-    return this.running.has(key) || this.resetting.has(key) || this.resuming.has(key);
-  }
-
-  /** Settles once the key's recovery under way has ended, whatever came of it. */
-  async recovered(key: string): Promise<void> {
-    await this.recoveryWork.get(key)?.catch(() => undefined);
-  }
-
-  /** Ends a use of the key, and lets a pass that had to leave it alone come back. */
-  release(key: string, use: Set<string> = this.running): void {
-    if (use === this.running && this.sendsInFlight.has(key)) return;
-    use.delete(key);
-    if (this.passedOver.delete(key)) this.wake();
-  }
-
-  recoverSoon(key: string): void {
-    this.urgent.add(key);
-    this.wake();
+    return access && !this.keys.isResetting(taskId) ? this.journal(access) : null;
   }
 
   notice(access: LocalDataAccess, taskId: string, news: Partial<TaskLaunchNotice> = {}): void {
@@ -172,9 +143,9 @@ export class ExecutorState {
     this.holds = new LaunchHolds(this.now);
     this.wakeups.clearAll();
     this.preparations.forget();
-    const { urgent, passedOver, turnsAwaitingAcceptance, recoveryScans, pendingRelaunches } = this;
-    for (const memory of [urgent, passedOver, turnsAwaitingAcceptance, recoveryScans, pendingRelaunches]) {
-      memory.clear();
-    }
+    this.keys.forgetUrgent();
+    this.turnsAwaitingAcceptance.clear();
+    this.recoveryScans.clear();
+    this.pendingRelaunches.clear();
   }
 }

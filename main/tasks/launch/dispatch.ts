@@ -118,7 +118,7 @@ async function settleSend(run: TaskRunContext, send: Send): Promise<HarnessSessi
   const { taskId } = record;
   const outcome = await send.outcome;
   run.checkScope();
-  state.urgent.add(taskId);
+  state.keys.markUrgent(taskId);
   if (outcome.status === 'rejected') {
     settleFailure(run, send, outcome.reason);
     return null;
@@ -158,7 +158,7 @@ function settleFailure(
   const reason = cutWhole(error.message, MAX_REASON_LENGTH);
   const stage = reason === USAGE_LIMIT_MESSAGE ? 'quota_exceeded' : 'launch_failed';
   journal.amend(record, { phase: 'ready', terminal: { status: 'failed', stage, reason } });
-  state.recoverSoon(taskId);
+  state.keys.recoverSoon(taskId);
 }
 
 function awaitLateAnswer(run: TaskRunContext, send: Send): void {
@@ -169,13 +169,12 @@ function awaitLateAnswer(run: TaskRunContext, send: Send): void {
     const late = run.isOfCurrentScope ? TaskRunContext.open(state) : null;
     if (late?.journal.current(send.record)?.phase === 'dispatching') await settleSend(late, send);
   };
-  state.sendsInFlight.add(taskId);
+  const end = state.keys.beginSending(taskId);
   void state.operations.track(
     settle()
       .catch((error: unknown) => state.reports.failure(error, 'prompt_admission', taskId))
       .finally(() => {
-        state.sendsInFlight.delete(taskId);
-        state.release(taskId);
+        end();
         state.wake();
       }),
   );

@@ -42,7 +42,7 @@ export async function launchTask(
   request: LaunchRequest,
 ): Promise<HarnessSession | null> {
   const { taskId, revision, automatic } = request;
-  await state.recovered(taskId);
+  await state.keys.recovered(taskId);
   if (state.draining) throw shuttingDown();
   const run = TaskRunContext.open(state);
   if (automatic && !run.activationReady) {
@@ -50,14 +50,12 @@ export async function launchTask(
     return null;
   }
   if (automatic && state.holds.isBackingOff(taskId, revision)) return null;
-  if (state.running.has(taskId) || state.resetting.has(taskId)) {
-    throw unavailableForNow('This task is already launching.');
-  }
+  const end = state.keys.begin(taskId, 'launching');
+  if (!end) throw unavailableForNow('This task is already launching.');
   const attempt: Attempt = { ...request, folderEvents: state.holds.folderEvents };
   run.needsActivation = automatic;
-  state.running.add(taskId);
   const launched = launchSteps(run, attempt).catch((error: unknown) => handleFailure(run, attempt, error));
-  return state.operations.track(launched.finally(() => state.release(taskId)));
+  return state.operations.track(launched.finally(end));
 }
 
 /** A launch that nobody asked for in the window, whose control shows it as busy meanwhile. */
@@ -139,15 +137,15 @@ async function releaseEndedRun(run: TaskRunContext, task: TaskRecord): Promise<v
     journal.delete(task.id);
   });
   if (!record) return;
-  if (task.runId === record.launchId || record.phase === 'claiming' || state.resuming.has(task.id)) {
-    state.urgent.add(task.id);
+  if (task.runId === record.launchId || record.phase === 'claiming' || state.keys.isResuming(task.id)) {
+    state.keys.markUrgent(task.id);
     throw beingReconciled();
   }
   const chat = record.retired || record.stopped || record.terminal ? null : await readChat(run, record);
   const stopping = chat !== null && !isAtRest(chat);
   if (stopping) {
     journal.revoke(record);
-    state.urgent.add(cleanupKey(record.launchId));
+    state.keys.markUrgent(cleanupKey(record.launchId));
   } else journal.forget(record);
   state.reports.log('info', 'launch.previous_run_released', { taskId: task.id, stopping });
 }
@@ -176,7 +174,7 @@ async function isFolderHere(run: TaskRunContext, task: TaskRecord, attempt: Atte
 function handleFailure(run: TaskRunContext, attempt: Attempt, error: unknown): null {
   const { state, stage } = run;
   const { taskId, automatic, isJournaled } = attempt;
-  if (isJournaled) state.urgent.add(taskId);
+  if (isJournaled) state.keys.markUrgent(taskId);
   if (automatic && isDeferral(run, taskId, error)) return null;
   state.reports.failure(error, stage, taskId, automatic ? hold(run, attempt, error) : {});
   if (automatic && run.isCurrent) {

@@ -25,7 +25,7 @@ export async function retryWaiting(
   if (state.takesWork) state.wakeups.schedule(taskId, wakeAt);
   if (wakeAt > state.now()) return;
 
-  state.urgent.add(taskId);
+  state.keys.markUrgent(taskId);
   if (!isAtRest(chat) || hasPendingChildren(journal.current(record))) return;
   if (await hasQueuedMessages(state, taskId, sessionId)) return;
   run.requireActivation();

@@ -25,7 +25,7 @@ export async function recoverFinishedTask(
   if (!chat) return journal.forget(record);
   if (isWorking(chat)) {
     if (record.idleObservedAt !== undefined) journal.amend(record, { idleObservedAt: undefined });
-    return void state.urgent.add(record.taskId);
+    return state.keys.markUrgent(record.taskId);
   }
   if (awaitedInput(chat)) {
     await cancelPrompt(run, record);
@@ -37,7 +37,7 @@ export async function recoverFinishedTask(
   const isFinal = newest !== undefined && isFinalHarnessResponse(newest);
   if (!isFinal && owesClosingReply(record, task)) {
     const end = await endOfTurn(run, record, chat, newest);
-    if (end === 'unknown') return void state.urgent.add(record.taskId);
+    if (end === 'unknown') return state.keys.markUrgent(record.taskId);
     if (end === 'cut_off' && (await interrupt(run, record, task))) return;
   }
   const hasBrokenOff =

@@ -72,7 +72,7 @@ export async function recoverIdleChat(
   await finalizeRun(run, record, task, { ...outcome, idempotencyKey });
   if (!finished) return;
   state.reports.turnEnded(run.access.scope, task, record, promptId);
-  state.urgent.add(task.id);
+  state.keys.markUrgent(task.id);
 }
 
 function findTurn(messages: readonly HarnessMessage[], promptId: string): FoundTurn {
@@ -106,7 +106,7 @@ async function continueTurn(
   if (latest?.state === 'interrupted' && (await interrupt(run, record, task))) return true;
   if (finished || endedBadly) return false;
   if (!hasIdleSettled(run, record)) {
-    run.state.urgent.add(task.id);
+    run.state.keys.markUrgent(task.id);
     return true;
   }
   // A member takes a follow-up back by going back in the chat. Any other prompt still waits for its answer.

@@ -36,7 +36,7 @@ async function nextStep(run: TaskRunContext, record: TaskAgentDispatch): Promise
   const { state, journal, access } = run;
   if (record.retired && !record.resumption && !record.revoked) return reviveRetired(run, record);
   run.check();
-  if (state.resuming.has(record.taskId)) return void state.urgent.add(journalKey(record));
+  if (state.keys.isResuming(record.taskId)) return state.keys.markUrgent(journalKey(record));
   if (record.revoked) {
     await cancelDispatch(run, record);
     return journal.delete(journalKey(record));
@@ -53,7 +53,7 @@ async function nextStep(run: TaskRunContext, record: TaskAgentDispatch): Promise
     if (hasCloudCode(error, 'permission_denied', 'not_found')) return null;
     throw error;
   });
-  const current = state.resetting.has(record.taskId) ? null : journal.current(record);
+  const current = state.keys.isResetting(record.taskId) ? null : journal.current(record);
   if (!current) return;
   if (current.resumption) return 'look_again';
   if (!task) return abandon(run, current);
@@ -69,7 +69,7 @@ async function nextStep(run: TaskRunContext, record: TaskAgentDispatch): Promise
   }
   state.wakeups.clear(task.id);
   // A run at work is looked at in every pass, however many finished ones the journal holds.
-  if (task.status === 'in_progress') state.urgent.add(task.id);
+  if (task.status === 'in_progress') state.keys.markUrgent(task.id);
   if (await continueInterrupted(run, current, task)) return;
   return stepByStatus(run, journal.current(record) ?? current, task);
 }

@@ -11,28 +11,18 @@ const KEYS_PER_PASS = 20;
 export async function recoveryPass(run: TaskRunContext): Promise<void> {
   const { state } = run;
   const page = run.journal.keyPage(state.recoveryAfter, KEYS_PER_PASS);
-  const urgent = new Set([...state.urgent, ...state.wakeups.overdue()]);
-  const listed = page.filter((key) => key !== DEVICE_KEY && !urgent.has(key));
+  for (const key of state.wakeups.overdue()) state.keys.markUrgent(key);
+  const { urgent } = state.keys;
+  const listed = page.filter((key) => key !== DEVICE_KEY && !urgent.includes(key));
   let deferred = 0;
   await runTaskAgentBatch([...urgent, ...listed], async (key) => {
     if (!run.isCurrent) return;
-    if (state.isInUse(key)) {
-      if (urgent.has(key)) state.passedOver.add(key);
-      return;
-    }
-    state.urgent.delete(key);
-    state.running.add(key);
-    const work = recoverLaunch(run.forRecovery(), key);
-    state.recoveryWork.set(key, work);
     try {
-      await work;
+      await state.keys.recover(key, () => recoverLaunch(run.forRecovery(), key));
     } catch (error) {
-      if (run.isOfCurrentScope && !(error instanceof DeviceStateDecodeError)) state.urgent.add(key);
+      if (run.isOfCurrentScope && !(error instanceof DeviceStateDecodeError)) state.keys.markUrgent(key);
       if (error instanceof TaskAgentRuntimePending) deferred += 1;
       else if (!(error instanceof TaskAgentRecoveryPending)) state.reports.failure(error, 'recovery', key);
-    } finally {
-      state.recoveryWork.delete(key);
-      state.release(key);
     }
   });
   if (deferred > 0) {

@@ -16,8 +16,8 @@ export async function relaunchUnstarted(
   revision?: number,
 ): Promise<TaskRecord | null> {
   const automatic = revision === undefined;
-  await state.recovered(taskId);
-  const run = state.draining || state.isInUse(taskId) ? null : TaskRunContext.tryOpen(state);
+  await state.keys.recovered(taskId);
+  const run = state.draining || state.keys.isInUse(taskId) ? null : TaskRunContext.tryOpen(state);
   const record = run?.journal.readOrReport(taskId, (error) =>
     state.reports.failure(error, 'recovery', taskId),
   );

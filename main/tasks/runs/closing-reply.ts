@@ -26,7 +26,7 @@ export async function releaseClosingReply(run: TaskRunContext, record: TaskAgent
     run.check();
     run.state.reports.warning(error, 'closing_reply.release_failed', record.taskId);
     if (!isLastingCloudRefusal(error)) {
-      run.state.urgent.add(record.taskId);
+      run.state.keys.markUrgent(record.taskId);
       return false;
     }
   }
@@ -65,7 +65,7 @@ async function publish(
 function publicationFailed(run: TaskRunContext, taskId: string, error: unknown): void {
   run.check();
   run.state.reports.failure(error, 'reply_publication', taskId);
-  if (!isLastingCloudRefusal(error)) run.state.urgent.add(taskId);
+  if (!isLastingCloudRefusal(error)) run.state.keys.markUrgent(taskId);
 }
 
 /** Saves the answers of a chat at rest on its task, in their order. */
@@ -123,6 +123,6 @@ function isUndisturbed({ journal, state }: TaskRunContext, record: TaskAgentDisp
     now?.phase === 'dispatching' &&
     now.promptMessageId === record.promptMessageId &&
     !(now.retired || now.stopped || now.resumption || now.awaitingPrompt || now.queuedPromptIds?.length) &&
-    !state.resetting.has(record.taskId)
+    !state.keys.isResetting(record.taskId)
   );
 }

@@ -14,7 +14,30 @@ import { recordOfChat } from './queries.ts';
 
 export type TurnEnd = Extract<HarnessEvent, { kind: 'execution.finished' }>;
 
-/** Journals how the run's turn ended; the next pass tells the cloud. The ends of other turns are ignored. */
+/** The prompt whose outcome decides the run. */
+function decidingPromptId(record: TaskAgentDispatch): string {
+  return record.resumption?.promptMessageId ?? runPromptId(record);
+}
+
+/** Whether the event decides the run, and not only ends some other turn of its chat. */
+export function endsCurrentTurn(
+  record: TaskAgentDispatch,
+  event: { readonly status: TurnEnd['status']; readonly promptMessageId?: string | undefined },
+): boolean {
+  const { status, promptMessageId } = event;
+  const isCompleted = status === 'completed';
+  if (record.adoptedChat?.waitingForNextPrompt) return false;
+  // The agent has only taken note that the member does not answer.
+  if (isCompleted && record.dismissedQuestions?.length) return false;
+  if (promptMessageId !== undefined) {
+    return promptMessageId === decidingPromptId(record) && !isSuperseded(record, promptMessageId);
+  }
+  // An unnamed end may be that of a compaction, or of an answer not seen whole, which recovery looks for in the chat.
+  // But a chat can also fail before it has a prompt, and then it fails the launch whose prompt was to be its first.
+  return !isCompleted && record.promptMessageId === undefined && !record.resumption;
+}
+
+/** Journals how the run's turn ended; the next pass tells the cloud. */
 export function recordTerminal(
   state: ExecutorState,
   taskId: string,
@@ -23,16 +46,11 @@ export function recordTerminal(
 ): void {
   const journal = state.journalFor(taskId);
   const record = recordOfChat(state, taskId, sessionId);
-  if (!journal || !record || record.adoptedChat?.waitingForNextPrompt) return;
+  if (!journal || !record || !endsCurrentTurn(record, event)) return;
   const { status, error, promptMessageId } = event;
-  const { resumption, interrupted } = record;
+  const { interrupted } = record;
   const isCompleted = status === 'completed';
-  const current = resumption?.promptMessageId ?? runPromptId(record);
-  const endsCurrent =
-    promptMessageId === undefined
-      ? !isCompleted && record.promptMessageId === undefined && !resumption
-      : promptMessageId === current && !isSuperseded(record, current);
-  if (!endsCurrent || (isCompleted && record.dismissedQuestions?.length)) return;
+  const current = decidingPromptId(record);
   // A stop for sleep names the prompt last seen at work, which may be the one before.
   const wasStoppedHere =
     interrupted && (interrupted.promptMessageId === current || !interrupted.continuationMessageId);
@@ -51,7 +69,7 @@ export function recordTerminal(
       },
     });
   }
-  state.recoverSoon(taskId);
+  state.keys.recoverSoon(taskId);
 }
 
 /** Resets the task in the cloud. The next pass stops whatever its old chat is still doing. */
@@ -63,15 +81,14 @@ export async function resetRun(
   if (state.draining) throw shuttingDown();
   const run = TaskRunContext.tryOpen(state);
   if (!run) throw unavailable('Sign in to reset this task.');
-  if (state.resetting.has(taskId))
-    throw new ProductBoundaryError('conflict', 'This task is already being reset.');
+  const end = state.keys.begin(taskId, 'resetting');
+  if (!end) throw new ProductBoundaryError('conflict', 'This task is already being reset.');
   const { journal } = run;
-  const record = journal.readOrReport(taskId, (error) =>
-    state.reports.warning(error, 'launch.record_discarded', taskId),
-  );
-  const request = { taskId, expectedRevision, deviceId: journal.deviceId };
-  state.resetting.add(taskId);
   try {
+    const record = journal.readOrReport(taskId, (error) =>
+      state.reports.warning(error, 'launch.record_discarded', taskId),
+    );
+    const request = { taskId, expectedRevision, deviceId: journal.deviceId };
     const task = await state.operations.track(
       run.cloud((cloud, signal) => cloud.resetTaskAgent(request, signal)),
     );
@@ -79,21 +96,25 @@ export async function resetRun(
     else journal.delete(taskId);
     return task;
   } finally {
-    state.release(taskId, state.resetting);
+    end();
   }
 }
 
 export function revokeRun({ journal, state }: TaskRunContext, record: TaskAgentDispatch): void {
   journal.revoke(record);
-  state.recoverSoon(cleanupKey(record.launchId));
+  state.keys.recoverSoon(cleanupKey(record.launchId));
 }
 
 /** Stops the turn of a run that is no longer the task's, and has the cloud confirm it. Throws while that is not certain. */
 export async function cancelDispatch(run: TaskRunContext, record: TaskAgentDispatch): Promise<void> {
   const { state, journal } = run;
   const { taskId, launchId, phase } = record;
-  if (record.revoked) await state.recovered(taskId);
-  if (record.revoked && state.running.has(taskId) && (journal.read(taskId) ?? record).launchId === launchId) {
+  if (record.revoked) await state.keys.recovered(taskId);
+  if (
+    record.revoked &&
+    state.keys.isRunning(taskId) &&
+    (journal.read(taskId) ?? record).launchId === launchId
+  ) {
     throw unavailableForNow('Previous prompt admission is still being reconciled.');
   }
   const chat = phase === 'dispatching' || phase === 'admitted' ? await readChat(run, record) : null;

@@ -42,7 +42,7 @@ async function stopTurn(run: TaskRunContext, key: string): Promise<void> {
   if (!isRunning(record)) return;
   const promptMessageId = record.activePromptId ?? runPromptId(record);
   run.journal.amend(record, { interrupted: { promptMessageId } });
-  run.state.urgent.add(key);
+  run.state.keys.markUrgent(key);
   await suspendPrompt(run, record, promptMessageId);
 }
 

@@ -40,7 +40,7 @@ export async function acceptPrompt(state: ExecutorState, prompt: ChatPrompt): Pr
   } finally {
     if (chains.get(taskId) === work) {
       chains.delete(taskId);
-      if (state.turnsAwaitingAcceptance.delete(taskId)) state.recoverSoon(taskId);
+      if (state.turnsAwaitingAcceptance.delete(taskId)) state.keys.recoverSoon(taskId);
     }
   }
 }
@@ -55,12 +55,12 @@ async function accept(state: ExecutorState, prompt: ChatPrompt): Promise<void> {
   if (job) return job.phase === 'delivered' ? undefined : acceptDelivery(state, prompt);
   if (queueBehindResumption(state, prompt)) return;
 
-  await state.recovered(taskId);
+  await state.keys.recovered(taskId);
   const run = TaskRunContext.tryOpen(state);
   const task = await run?.loadTask(taskId);
   if (!run || !task?.runId || task.ownerId !== run.access.scope.accountId || !takesFollowUps(task)) return;
   if (!journal.read(taskId)) await takeOverChat(run, { taskId, sessionId, launchId: task.runId });
-  await state.recovered(taskId);
+  await state.keys.recovered(taskId);
   if (!queueBehindResumption(state, prompt)) await resume(run, task, prompt, true);
 }
 
@@ -70,7 +70,7 @@ function queueBehindResumption(state: ExecutorState, { taskId, sessionId, prompt
   if (!record?.resumption || record.resumption.promptMessageId === promptId) return false;
   if (!isKnown(record, promptId)) {
     state.journalFor(taskId)?.amend(record, { queuedPromptIds: withIds(record.queuedPromptIds, promptId) });
-    state.recoverSoon(taskId);
+    state.keys.recoverSoon(taskId);
   }
   return true;
 }
@@ -90,7 +90,7 @@ async function acceptDelivery(
   state: ExecutorState,
   { taskId, sessionId, promptId }: ChatPrompt,
 ): Promise<void> {
-  await state.recovered(taskId);
+  await state.keys.recovered(taskId);
   const pending = recordOfChat(state, taskId, sessionId);
   if (pending?.resumption) await resumeDispatch(TaskRunContext.open(state), pending);
   const record = recordOfChat(state, taskId, sessionId);
@@ -104,7 +104,7 @@ async function acceptDelivery(
     terminal: undefined,
     idleObservedAt: undefined,
   });
-  state.recoverSoon(taskId);
+  state.keys.recoverSoon(taskId);
 }
 
 /** The chat has begun to answer a prompt. */
@@ -125,7 +125,7 @@ export async function resumeFailedRun(
   task: TaskRecord,
   prompt: ChatPrompt,
 ): Promise<boolean> {
-  await state.recovered(task.id);
+  await state.keys.recovered(task.id);
   const run = state.draining ? null : TaskRunContext.tryOpen(state);
   const hasFailed =
     task.status === 'error' && (task.runStatus === 'failed' || task.runStatus === 'reconciling');

@@ -28,14 +28,15 @@ export function newResumption(promptMessageId: string, expectedRevision: number)
 export async function resumeDispatch(run: TaskRunContext, record: TaskAgentDispatch): Promise<boolean> {
   const { state, journal } = run;
   const { resumption, taskId, launchId } = record;
-  if (!resumption || record.sessionId === null || state.resuming.has(taskId)) return false;
+  if (!resumption || record.sessionId === null) return false;
+  const end = state.keys.begin(taskId, 'resuming');
+  if (!end) return false;
   const stillPending = () => {
     const stored = journal.current(record);
     return stored?.resumption?.launchId === resumption.launchId ? stored : null;
   };
-  state.resuming.add(taskId);
   // Whatever becomes of it, the next pass has something to follow up.
-  state.urgent.add(taskId);
+  state.keys.markUrgent(taskId);
   try {
     if (resumption.retry) run.requireActivation();
     const task = await resumeInCloud(run, record, resumption).catch((error: unknown) => {
@@ -44,7 +45,7 @@ export async function resumeDispatch(run: TaskRunContext, record: TaskAgentDispa
       if (stored) journal.amend(stored, withoutResumption(stored, resumption));
       throw error;
     });
-    const stored = state.resetting.has(taskId) ? null : stillPending();
+    const stored = state.keys.isResetting(taskId) ? null : stillPending();
     if (!stored || task.id !== taskId || task.organizationId !== run.access.scope.organizationId)
       return false;
     if (task.runId !== resumption.launchId) {
@@ -54,10 +55,10 @@ export async function resumeDispatch(run: TaskRunContext, record: TaskAgentDispa
     const resumed = resumedRecord(stored, resumption, task.revision);
     if (!journal.save(resumed, { replacesLaunchId: launchId })) return false;
     state.reports.changed(taskId);
-    if (resumption.retry || resumed.resumption || resumed.terminal) state.recoverSoon(taskId);
+    if (resumption.retry || resumed.resumption || resumed.terminal) state.keys.recoverSoon(taskId);
     return true;
   } finally {
-    state.release(taskId, state.resuming);
+    end();
   }
 }
 

@@ -29,5 +29,5 @@ export async function observeSubagentWork(
   const now = read();
   if (!now) return;
   state.journalFor(taskId)?.amend(now.record, { childWork: [work] });
-  state.recoverSoon(taskId);
+  state.keys.recoverSoon(taskId);
 }

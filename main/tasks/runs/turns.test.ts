@@ -312,12 +312,8 @@ describe('a wait for the member', () => {
   });
 });
 
-test.each([
-  ['claimTaskAgent', 'before'],
-  ['claimTaskAgent', 'after'],
-  ['finishTaskAgentLaunch', 'after'],
-  ['finalizeTaskRun', 'before'],
-] as const)('a chat becomes a task by recovery after a kill at %s (%s)', async (name, when) => {
+/** A chat at rest, and the task that it is to become. */
+async function chatForTask() {
   const { organizationId, cloud } = computer.desktop;
   const title = `Chat ${randomUUID()}`;
   await office.bare.newTask(title, { execution: 'agent', instructions: 'Count the bags.' });
@@ -327,8 +323,18 @@ test.each([
   const chat = computer.engine.newChat(organizationId);
   await followUp(chat);
   await answer(chat, 'Forty.');
+  return { id, task: task!, chat };
+}
+
+test.each([
+  ['claimTaskAgent', 'before'],
+  ['claimTaskAgent', 'after'],
+  ['finishTaskAgentLaunch', 'after'],
+  ['finalizeTaskRun', 'before'],
+] as const)('a chat becomes a task by recovery after a kill at %s (%s)', async (name, when) => {
+  const { id, task, chat } = await chatForTask();
   once(name, when, () => computer.kill());
-  void computer.executor.adoptChatTask(task!, chat.session.id).catch(() => {});
+  void computer.executor.adoptChatTask(task, chat.session.id).catch(() => {});
   await office.settle();
   expect(computer.isRunning).toBe(false);
 
@@ -340,6 +346,16 @@ test.each([
     [],
   ]);
   await followUp(chat);
+  expect(await office.finish(computer, chat)).toBe(true);
+});
+
+test('a chat becomes a task although the member writes in it meanwhile', async () => {
+  const { task, chat } = await chatForTask();
+  once('finalizeTaskRun', 'before', async () => {
+    await followUp(chat);
+  });
+  const adopted = await computer.executor.adoptChatTask(task, chat.session.id);
+  expect(adopted).toMatchObject({ id: task.id, status: 'in_progress' });
   expect(await office.finish(computer, chat)).toBe(true);
 });
 
