@@ -1,3 +1,4 @@
+import type { HarnessMessage } from '../../contracts/harness/messages.ts';
 import { isCompletedHarnessPrompt } from '../../contracts/harness/responses.ts';
 import type { TaskRunEnd } from '../../repositories/collaboration.ts';
 import type { TaskRecord } from '../../repositories/records.ts';
@@ -8,6 +9,9 @@ import { runPromptId, type TaskAgentDispatch } from '../journal/record.ts';
 import { interrupt } from '../runs/interruption.ts';
 import { isCurrentTurn } from '../runs/prompts.ts';
 import { hasQueuedMessages } from '../runs/queries.ts';
+
+/** Prompts in a row without an answer, after which a run is given up. */
+const MAX_UNANSWERED = 3;
 
 /** What a step of recovery asks for next; nothing when it is done for this pass. */
 export type Step = 'look_again' | 'authority_lost' | void;
@@ -31,14 +35,24 @@ export function hasDismissedQuestions({ journal }: TaskRunContext, record: TaskA
   return (journal.current(record)?.dismissedQuestions?.length ?? 0) > 0;
 }
 
-/** The turn stopped inside a model step, or between two: a step that called tools or summarized is never the last. */
+/** The turn stopped before its answer, inside a model step, or between two: a step that called tools or summarized is never the last. */
 export async function wasCutOff(run: TaskRunContext, record: TaskAgentDispatch): Promise<boolean> {
-  if (!(await readChat(run, record))) return false;
-  const last = (await readMessages(run, record)).findLast(
-    ({ role, parentMessageId }) => role === 'assistant' && parentMessageId === runPromptId(record),
+  const chat = await readChat(run, record);
+  if (!chat) return false;
+  const messages = await readMessages(run, record);
+  const promptId = runPromptId(record);
+  const last = messages.findLast(
+    ({ role, parentMessageId }) => role === 'assistant' && parentMessageId === promptId,
   );
-  if (last?.state !== 'complete') return last?.state === 'interrupted';
+  if (!last) return chat.revertedMessageId === null && neverBegan(messages, promptId);
+  if (last.state !== 'complete') return last.state === 'interrupted';
   return last.summary || last.finishReason === 'tool-calls';
+}
+
+/** The engine ended right after it had taken the prompt. What fails there by itself does so each time. */
+function neverBegan(messages: readonly HarnessMessage[], promptId: string): boolean {
+  const unanswered = messages.slice(messages.findLastIndex(({ role }) => role === 'assistant') + 1);
+  return unanswered.length <= MAX_UNANSWERED && unanswered.some(({ id }) => id === promptId);
 }
 
 /** After a crash the harness also calls a chat failed whose turn had just ended well. */

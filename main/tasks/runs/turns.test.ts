@@ -101,6 +101,20 @@ describe('a turn', () => {
     expect([await stateOf(id), chat.sends.length]).toEqual([state, prompts]);
   });
 
+  test('that a crash cut off before its answer began is continued, unless that happens each time', async () => {
+    const { id, chat } = await launched();
+    const crash = async () => {
+      chat.messages.pop();
+      computer.engine.crash();
+      for (let passes = 0; passes < 4; passes += 1) await office.pass();
+      return [await stateOf(id), chat.sends.length];
+    };
+    expect(await crash()).toEqual(['in_progress/running', 2]);
+    expect(await crash()).toEqual(['in_progress/running', 3]);
+    expect(await crash()).toEqual(['in_progress/running', 4]);
+    expect(await crash()).toEqual(['error/failed', 4]);
+  });
+
   test('that a restart cut off goes on in the first pass, behind however many finished runs', async () => {
     const { chat } = await launched();
     computer.kill();

@@ -80,7 +80,8 @@ export class MemoryEngine {
     for (const { session, messages } of this.chats.values()) {
       if (session.state !== 'running') continue;
       session.state = 'failed';
-      messages.at(-1).state = 'interrupted';
+      const last = messages.at(-1);
+      if (last.role === 'assistant') last.state = 'interrupted';
     }
     this.generation += 1;
     this.#status.notify();
