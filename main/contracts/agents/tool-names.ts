@@ -63,5 +63,11 @@ export const AppToolNameSchema = z.enum([
 export const LocalToolNameSchema = z.enum([...NativeToolNameSchema.options, ...AppToolNameSchema.options]);
 export type LocalToolName = z.infer<typeof LocalToolNameSchema>;
 
+/** The tools of the product's own servers. */
+export type ServerToolName =
+  | (typeof TEMPLATE_RUNTIME_TOOL_NAMES)[number]
+  | (typeof EXCEL_RUNTIME_TOOL_NAMES)[number]
+  | (typeof COMPUTER_TOOL_NAMES)[number];
+
 /** Agents have no tool of another name from the plugin, so that each has its words in the window. */
 export type PluginToolName = LocalToolName | typeof LEARNING_GUIDE_TOOL;

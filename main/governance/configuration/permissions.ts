@@ -5,7 +5,11 @@ import {
   POLICY_PERMISSION,
 } from '../../contracts/agents/engine-names.ts';
 import { PRODUCT_TOOLS_BY_RUNTIME_NAME } from '../../contracts/agents/product-tools.ts';
-import { CHAT_TOOL_NAMES, type PluginToolName } from '../../contracts/agents/tool-names.ts';
+import {
+  CHAT_TOOL_NAMES,
+  type PluginToolName,
+  type ServerToolName,
+} from '../../contracts/agents/tool-names.ts';
 import { COMPUTER_SERVER_NAME, EXCEL_SERVER_NAME } from '../../contracts/agents/toolsets.ts';
 import { TEMPLATE_TOOL_NAMES } from '../../contracts/templates/tools.ts';
 import { SKILL_AUTHORING_TOOL_NAMES } from '../bridge/skills.ts';
@@ -42,11 +46,7 @@ type ToolWithoutPermission =
   | 'lsp'
   | 'plan_exit';
 /** The tools of a server have theirs under the server's name. */
-type ServerTool =
-  | `ostrel_templates_${string}`
-  | `${typeof EXCEL_SERVER_NAME}_${string}`
-  | `${typeof COMPUTER_SERVER_NAME}_${string}`;
-type ToolWithPermission = Exclude<PluginToolName, ToolWithoutPermission | ServerTool>;
+type ToolWithPermission = Exclude<PluginToolName, ToolWithoutPermission | ServerToolName>;
 
 export interface Features {
   /** The plugin can reach the capability bridge. */

@@ -1,6 +1,5 @@
-import { LEARNING_GUIDE_TOOL } from '../../contracts/agents/engine-names.ts';
 import { PRODUCT_TOOLS_BY_RUNTIME_NAME } from '../../contracts/agents/product-tools.ts';
-import { CHAT_TOOL_NAMES } from '../../contracts/agents/tool-names.ts';
+import { toolsOfKind } from '../../contracts/agents/tool-kinds.ts';
 import {
   EXCEL_READ_TOOLS,
   EXCEL_RUNTIME_TOOL_NAMES,
@@ -8,34 +7,21 @@ import {
   excelRuntimeToolName,
 } from '../../contracts/agents/toolsets.ts';
 import { TEMPLATE_TOOL_NAMES } from '../../contracts/templates/tools.ts';
-import { SKILL_AUTHORING_TOOL_NAMES } from '../bridge/skills.ts';
 
-export const SHELL_TOOLS: ReadonlySet<string> = new Set(['shell', 'bash']);
-export const FILE_READING_TOOLS: ReadonlySet<string> = new Set(['read', 'read_media', 'glob', 'grep']);
-export const FILE_WRITING_TOOLS: ReadonlySet<string> = new Set(['edit', 'write', 'apply_patch', 'patch']);
+// An engine may also call its own tools by the names that are written out in these sets.
+export const SHELL_TOOLS: ReadonlySet<string> = new Set(['shell', ...toolsOfKind('command')]);
+export const FILE_READING_TOOLS = toolsOfKind('reads files');
+export const FILE_WRITING_TOOLS: ReadonlySet<string> = new Set(['patch', ...toolsOfKind('changes files')]);
 
 export const EXCEL_TOOLS: ReadonlySet<string> = new Set(EXCEL_RUNTIME_TOOL_NAMES);
 export const EXCEL_READING_TOOLS: ReadonlySet<string> = new Set(EXCEL_READ_TOOLS.map(excelRuntimeToolName));
 export const EXCEL_PATH_FIELDS = ['path', 'image_path'] as const;
 
-/** Never asked about: the files that they read and the tools that they call are judged where that happens. */
+/** Never asked about. */
 export const ORDINARY_TOOLS: ReadonlySet<string> = new Set([
-  'invalid',
-  'question',
-  'todowrite',
   'todoread',
-  'skill',
-  'subagent',
   'subagent_status',
-  'search_capabilities',
-  ...CHAT_TOOL_NAMES,
-  LEARNING_GUIDE_TOOL,
-  'execute_code',
-  'load_capabilities',
-  'load_connectors',
-  'websearch',
-  'webfetch',
-  ...SKILL_AUTHORING_TOOL_NAMES,
+  ...toolsOfKind('free'),
   ...TEMPLATE_TOOL_NAMES,
 ]);
 

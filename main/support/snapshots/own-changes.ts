@@ -1,5 +1,6 @@
 import { lstat, readFile, stat } from 'node:fs/promises';
 import path from 'node:path';
+import { toolsOfKind } from '../../contracts/agents/tool-kinds.ts';
 import type { EngineToolPart, FoundFiles } from '../../contracts/engine/parts.ts';
 import { fileUse } from './file-use.ts';
 import {
@@ -17,8 +18,8 @@ const TIME_TOLERANCE_MS = 250;
 const MAX_BRIEF_MS = 3_000;
 const MAX_SCRIPT_BYTES = 256 * 1024;
 
-const READING_TOOLS: ReadonlySet<string> = new Set(['read', 'read_media', 'glob', 'grep']);
-const WRITING_TOOLS: ReadonlySet<string> = new Set(['write', 'edit', 'apply_patch']);
+const READING_TOOLS = toolsOfKind('reads files');
+const WRITING_TOOLS = toolsOfKind('changes files');
 
 const WORD = /[\p{L}\p{N}_.-]+/gu;
 
