@@ -40,7 +40,7 @@ test.each(CHANGES)(
   'when %s, an open call of the engine brings nothing to either',
   async (_change, change) => {
     const world = await runningWorld();
-    const { first, provide, gateway, issuer, time, policy, coordinator } = world;
+    const { first, provide, gateway, issuer, local, time, policy, coordinator } = world;
     await first.ask('load_connectors', { ids: [MAIL] });
     const during = async (ask: () => Promise<unknown>) => {
       const { snapshot } = world.session;
@@ -62,6 +62,18 @@ test.each(CHANGES)(
     provide({ approval: changes({ allowed: true }) });
     const wait = { callId: 'call_2', tool: 'bash' };
     expect(await during(() => first.ask('approval.wait', wait))).toMatchObject(EXPIRED);
+
+    local.answer = changes({
+      kind: 'text',
+      text: 'Only for Ada',
+      method: 'LiteParse',
+      truncated: false,
+    });
+    for (const route of [first.media, first.websearch, first.templateCommands]) {
+      const { url, token } = route ?? expect.unreachable();
+      const reply = (await during(() => first.post(url, token, {}))) as Response;
+      expect([url, await reply.text()]).toEqual([url, expect.not.stringContaining('Only for Ada')]);
+    }
 
     await time.advance(3_600_000);
     // The relay asks for the member itself; prompts and product tools rely on what the authority says.

@@ -140,6 +140,8 @@ export async function generationWorld(...answers: Answer[]) {
     lifeSeconds: 3600,
     before: async (_signal: AbortSignal): Promise<unknown> => undefined,
   };
+  /** What the relay's own routes for media, templates and searches answer. */
+  const local = { answer: async (): Promise<unknown> => null };
   const capabilities = new DesktopChatCapabilities({
     ...device,
     usage: { recordSkillActivation: async () => undefined },
@@ -177,9 +179,9 @@ export async function generationWorld(...answers: Answer[]) {
     chatCapabilities: capabilities,
     chatTask: async () => TASK,
     usageChatProject: async () => Promise.reject(new Error('Unreadable')),
-    mediaRequest: async () => null,
-    templateRequest: async () => null,
-    searchRequest: async () => ({ output: 'found' }),
+    mediaRequest: () => local.answer(),
+    templateRequest: () => local.answer(),
+    searchRequest: () => local.answer(),
     record,
     now: time.now,
     monotonic: time.now,
@@ -201,6 +203,7 @@ export async function generationWorld(...answers: Answer[]) {
     agentData,
     quotas,
     issuer,
+    local,
   };
   return {
     ...parts,

@@ -75,13 +75,16 @@ test('an unshared folder of this device is shared, and a project that the member
 test.each(['shareProjectFolder', 'createFolderProject'] as const)(
   'a colleague who signs in during %s ends the pass, and the chats are filed once the member is back',
   async (step) => {
-    const { device, restart, filed, unshare, ...projects } = await oldChats();
-    unshare();
+    const { device, entries, restart, filed, unshare, ...projects } = await oldChats();
+    const project = unshare();
+    // The pass goes from one unshared folder to the next.
+    if (step === 'shareProjectFolder') entries.set(uuid(71), { ...project, id: uuid(71) });
     projects[step].mockImplementationOnce(async () => {
       device.signIn(TOMAS);
       return { ok: true, value: { id: MADE } } as never;
     });
     await restart().run();
+    expect(projects.shareProjectFolder).toHaveBeenCalledTimes(1);
     expect(projects.createFolderProject).toHaveBeenCalledTimes(step === 'createFolderProject' ? 1 : 0);
     device.signIn(MARA);
     await restart().run();

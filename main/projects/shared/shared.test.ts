@@ -380,6 +380,25 @@ test('a step that outlives its member writes nothing for the next one', async ()
   await expect(mara.run({ kind: 'list' })).rejects.toThrow('Sign in to use shared workspaces.');
 });
 
+test('an invitation that is being declined when a colleague signs in is not declined in their name', async () => {
+  const [mara, tomas] = [await computerOf('mara'), await computerOf('tomas')];
+  const invitationId = await invite(mara, await mara.share('Plans'), tomas);
+  const load = tomas.cloud.listWorkspaceInvitations.bind(tomas.cloud);
+  const [{ revision: expectedRevision } = expect.unreachable()] = (await load(tomas.organizationId)).filter(
+    ({ id }) => id === invitationId,
+  );
+  vi.spyOn(tomas.cloud, 'listWorkspaceInvitations').mockImplementation(async (...request) => {
+    const all = await load(...request);
+    tomas.device.signIn(mara.id, mara.organizationId);
+    return all;
+  });
+  const resolve = vi.spyOn(tomas.cloud, 'resolveWorkspaceInvitation');
+  await expect(
+    tomas.run({ kind: 'resolve_invitation', invitationId, expectedRevision, decision: 'decline' }),
+  ).rejects.toThrow('The active account changed.');
+  expect(resolve).not.toHaveBeenCalled();
+});
+
 test('a device that has run 10,000 tasks resolves the next, and forgets no decision against a folder', async () => {
   const mara = await computerOf('mara');
   const plans = await mara.share('Plans');
