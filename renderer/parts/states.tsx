@@ -54,11 +54,11 @@ export function SkeletonRows({ count }: { readonly count: number }) {
   const { t } = useTexts();
   return (
     <div role="status" className={css.skeleton}>
-      <span className="visually-hidden">{t('common.loading')}</span>
       {Array.from({ length: count }, (_, index) => (
-        <div key={index} className={css.line} aria-hidden="true">
-          <span className={css.bar} style={{ width: 16, height: 16 }} />
+        <div key={index} className={css.line}>
+          <span className={css.bar} style={{ flex: 'none', width: 16, height: 16 }} />
           <span className={css.bar} style={{ width: `${34 + ((index * 17) % 30)}%` }} />
+          {index === 0 && <span className={css.word}>{t('common.loading')}</span>}
         </div>
       ))}
     </div>
