@@ -212,13 +212,17 @@ describe.each([
     await keys.use(/^Inbox/);
     await open('Spoons');
     await keys.use('Move to Archive');
+    if (isGmail) {
+      // The offer passes after a few seconds.
+      await mara.page.click('button', 'Undo');
+      const places = async () => (await messages(MARA, 'Spoons')).map((message) => message.places);
+      await expect.poll(places, POLL).toEqual([['inbox'], ['inbox']]);
+      await open('Spoons');
+      await keys.use('Move to Archive');
+    }
     await isGone('option', /Spoons/);
     const archived = { places: isGmail ? [] : ['archive'], labels: ['Tools'] };
     expect(await messages(MARA, 'Spoons')).toMatchObject([archived, archived]);
-    if (!isGmail) return;
-    await mara.page.click('button', 'Undo');
-    const places = async () => (await messages(MARA, 'Spoons')).map((message) => message.places);
-    await expect.poll(places, POLL).toEqual([['inbox'], ['inbox']]);
   });
 
   test('writes with a file and a hidden copy, replies, and forwards', async () => {

@@ -27,6 +27,7 @@ test('notices that stay are all seen, however many pass by', async () => {
 
   await after(() => toast({ tone: 'critical', text: 'Not saved', topic: 'file' }));
   await after(() => toast({ tone: 'success', text: 'Saved', topic: 'file' }));
+  await after(() => toast({ tone: 'info', text: 'Withdrawn before it showed', until: AbortSignal.abort() }));
   expect(region?.textContent).toBe('ThirdFourthSaved');
 });
 

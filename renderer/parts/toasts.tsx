@@ -16,7 +16,7 @@ import { Button, IconButton } from './button.tsx';
 import { viewFocusTarget } from './focus.ts';
 import css from './toasts.module.css';
 
-interface Toast {
+export interface Toast {
   readonly tone: 'info' | 'success' | 'warning' | 'critical';
   readonly text: string;
   /** Stands in place of the tone's icon. */
@@ -59,6 +59,7 @@ export function ToastProvider({ children }: { readonly children: ReactNode }) {
   }, []);
   const show = useCallback(
     (toast: Toast, screen: string | null = null) => {
+      if (toast.until?.aborted) return;
       nextId.current += 1;
       const stays = toast.tone === 'warning' || toast.tone === 'critical';
       const entry = { ...toast, id: nextId.current, stays, screen };

@@ -8,16 +8,19 @@ import type {
   MailThreadSummary,
 } from '../../../main/contracts/mail/mail-records.ts';
 import type { MailThreadAction } from '../../../main/contracts/mail/mail-requests.ts';
+import { RecentMap } from '../../../main/contracts/values/recent-map.ts';
+import { useKept } from '../../data/kept.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { IconButton } from '../../parts/button.tsx';
 import { Menu, MenuItem } from '../../parts/menu.tsx';
 import { NameDialog } from '../../parts/name-dialog.tsx';
-import { useToast } from '../../parts/toasts.tsx';
+import { useToast, type Toast } from '../../parts/toasts.tsx';
 import { failureText, useCall } from '../mail-calendar/calls.ts';
 import { FolderMark, folderName } from './folders.tsx';
 import css from './mail.module.css';
 
 const DESTINATIONS: readonly MailFolderRole[] = ['inbox', 'archive', 'spam', 'trash', 'label'];
+const MAX_UNDO_OFFERS = 1000;
 
 /** Where the chosen conversations lie. */
 export interface ThreadContext {
@@ -36,17 +39,27 @@ export function ThreadActions(props: ThreadContext & { readonly threads: readonl
   const [working, setWorking] = useState(false);
   const [naming, setNaming] = useState(false);
   const isGmail = account.provider === 'gmail';
+  /** Withdraws the "Undo" of a conversation's last filing, which knows only the folder that it went to. */
+  const undoOffers = useKept(
+    `mail:undo:${account.id}`,
+    () => new RecentMap<AbortController>(MAX_UNDO_OFFERS),
+  );
 
-  const apply = async (action: MailThreadAction, folderId = folder?.id, undo = false) => {
+  const apply = async (action: MailThreadAction, folderId = folder?.id, undo?: Partial<Toast>) => {
     setWorking(true);
     const threadIds = threads.map(({ id }) => id);
-    const request = { accountId: account.id, folderId, threadIds, undo, action };
+    const request = { accountId: account.id, folderId, threadIds, undo: undo !== undefined, action };
     const outcome = await call('applyThreadAction', request);
     setWorking(false);
-    if (!outcome.ok) toast({ tone: 'warning', text: failureText(outcome, t) });
+    if (!outcome.ok) toast({ tone: 'warning', text: failureText(outcome, t), ...undo });
     return outcome.ok;
   };
   const move = async (action: MailThreadAction, target: MailFolder) => {
+    const offered = new AbortController();
+    for (const { id } of threads) {
+      undoOffers.get(id)?.abort();
+      undoOffers.touch(id, offered);
+    }
     if (!(await apply(action))) return;
     // A Gmail conversation stays among the starred and the sent ones, and when it is archived also under its labels.
     const isElsewhereToo =
@@ -59,12 +72,16 @@ export function ThreadActions(props: ThreadContext & { readonly threads: readonl
     if (!isElsewhereToo) onLeft();
     // Outlook gives moved messages new ids, so they are moved back from where they are now.
     const canUndo = isGmail && folder?.role === 'inbox';
-    const undo = canUndo && {
-      label: t('mail.undo'),
-      run: () => void apply({ kind: 'move', folderId: folder.id }, target.id, true),
-    };
-    const text = t('mail.moved', { folder: folderName(target, t) });
-    toast({ tone: 'success', text, ...(undo && { action: undo }) });
+    const undo: Partial<Toast> | undefined = canUndo
+      ? {
+          action: {
+            label: t('mail.undo'),
+            run: () => void apply({ kind: 'move', folderId: folder.id }, target.id, undo),
+          },
+          until: offered.signal,
+        }
+      : undefined;
+    toast({ tone: 'success', text: t('mail.moved', { folder: folderName(target, t) }), ...undo });
   };
   const moveTo = (target: MailFolder) => {
     const { role, id } = target;
@@ -84,9 +101,11 @@ export function ThreadActions(props: ThreadContext & { readonly threads: readonl
   const unread = threads.some((thread) => thread.unread);
   const starred = threads.every((thread) => thread.starred);
   const button = { small: true, off: working || threads.length === 0 };
+  // Gmail archives a conversation by taking it out of the inbox, where no draft lies.
+  const canArchive = folder?.role !== 'archive' && !(isGmail && folder?.role === 'drafts');
   return (
     <div role="group" aria-label={t('mail.actions')} className={css.actions}>
-      {folder?.role !== 'archive' && (
+      {canArchive && (
         <IconButton {...button} label={t('mail.archive')} onClick={() => fileIn('archive')} icon={Archive} />
       )}
       {folder?.role !== 'trash' && (
@@ -94,7 +113,8 @@ export function ThreadActions(props: ThreadContext & { readonly threads: readonl
       )}
       <Menu label={t('mail.move')} button={<IconButton small label={t('mail.move')} icon={FolderInput} />}>
         {folders
-          .filter((target) => DESTINATIONS.includes(target.role) && target.id !== folder?.id)
+          .filter(({ role, id }) => DESTINATIONS.includes(role) && id !== folder?.id)
+          .filter(({ role }) => canArchive || role !== 'archive')
           .map((target) => (
             <MenuItem
               key={target.id}
