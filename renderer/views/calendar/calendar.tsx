@@ -2,7 +2,6 @@ import { ChevronLeft, ChevronRight, Plus, Search } from 'lucide-react';
 import { useRef, useState } from 'react';
 import type { CalendarAccount } from '../../../main/contracts/mail/calendar.ts';
 import { includesFolded } from '../../../main/contracts/values/text.ts';
-import { OfflineNotice } from '../../app/offline.tsx';
 import { useKeptState } from '../../data/kept.tsx';
 import { useNow } from '../../data/now.ts';
 import { useTexts } from '../../i18n/context.tsx';
@@ -18,7 +17,7 @@ import { Empty } from '../../parts/states.tsx';
 import { addDays, firstWeekday, localDay, monthHeading, startOfDay, weeksOf } from '../../rules/days.ts';
 import { AreaChat } from '../chats/area/area-chat.tsx';
 import { failureText, useServiceReading } from '../mail-calendar/calls.ts';
-import { ConnectedPage, RefreshButton } from '../mail-calendar/page.tsx';
+import { AccountNotice, ConnectedPage, RefreshButton } from '../mail-calendar/page.tsx';
 import { CalendarList } from './calendar-list.tsx';
 import css from './calendar.module.css';
 import { CURSOR_ID, EventButton, whenText, type GridProps } from './event-button.tsx';
@@ -89,7 +88,7 @@ function Calendars({ accounts }: { readonly accounts: readonly CalendarAccount[]
   return (
     <ViewFrame
       title={monthHeading(day, region)}
-      strip={<OfflineNotice />}
+      strip={<AccountNotice scope="calendar" />}
       foot={
         <AreaChat
           resources={[{ kind: 'calendar_days', label: t('chats.resources.days'), reference: shown.range }]}

@@ -3,6 +3,7 @@ import { PRODUCT_DATA_UNAVAILABLE } from '../../../main/contracts/product/messag
 import { useTexts } from '../../i18n/context.tsx';
 import { showPage, value } from '../../testing/page.tsx';
 import { failureText, useServiceReading } from './calls.ts';
+import { AccountNotice } from './page.tsx';
 
 function Accounts() {
   const { t } = useTexts();
@@ -18,4 +19,15 @@ test.each([
   const damaged = { ok: false, issue: 'unknown', message: PRODUCT_DATA_UNAVAILABLE, retryable: false };
   await showPage(<Accounts />, { 'mail.mailAccounts': () => (left-- > 0 ? damaged : value([])) });
   await expect.poll(() => document.body.textContent).toBe(shown);
+});
+
+test('an account that is missing beside others because its sign-in has expired is named', async () => {
+  await showPage(<AccountNotice scope="mail" />, {
+    'integrations.list': () =>
+      value([
+        { serverKey: 'google-gmail', status: 'connected', name: 'Gmail' },
+        { serverKey: 'outlook-mail', status: 'error', name: 'Outlook Mail' },
+      ]),
+  });
+  expect(document.body.textContent).toBe('Sign in to Outlook Mail again');
 });

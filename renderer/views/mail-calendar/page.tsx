@@ -1,13 +1,13 @@
-import { RefreshCw } from 'lucide-react';
+import { KeyRound, RefreshCw } from 'lucide-react';
 import { use, useEffect, useState, type ReactNode } from 'react';
 import { SERVER_KEYS } from '../../../main/contracts/mail/server-keys.ts';
 import { OfflineNotice } from '../../app/offline.tsx';
 import { SettingsDialogContext } from '../../app/settings.tsx';
 import { useIsCloudUnreachable, useReading, useRuntime } from '../../data/context.tsx';
 import { useTexts } from '../../i18n/context.tsx';
-import { Button, IconButton } from '../../parts/button.tsx';
+import { Button, IconButton, LinkButton } from '../../parts/button.tsx';
 import { ViewFrame } from '../../parts/frame.tsx';
-import { Empty, Failure, SkeletonRows } from '../../parts/states.tsx';
+import { Empty, Failure, OfflineStrip, SkeletonRows } from '../../parts/states.tsx';
 import { useToast } from '../../parts/toasts.tsx';
 import { LIST } from '../settings/connectors/connection.ts';
 import { failureText, useCall, useRevision, useServiceReading, type Loaded, type Scope } from './calls.ts';
@@ -70,6 +70,32 @@ export function ConnectedPage<Account>({ scope, accounts, children }: PageProps<
   );
 }
 
+/** The service does not tell an expired sign-in from none. */
+function useExpiredConnector(scope: Scope) {
+  return useReading('integrations.list', LIST).value?.find(
+    ({ serverKey, status }) => status === 'error' && SERVER_KEYS[scope].includes(serverKey ?? ''),
+  );
+}
+
+/** Also names the account that is missing beside the others because its sign-in has expired. */
+export function AccountNotice({ scope }: { readonly scope: Scope }) {
+  const { t } = useTexts();
+  const settings = use(SettingsDialogContext);
+  const expired = useExpiredConnector(scope);
+  return (
+    <>
+      <OfflineNotice />
+      {expired && (
+        <OfflineStrip icon={KeyRound}>
+          <LinkButton onClick={settings.showConnectors}>
+            {t('connectors.signIn.againTitle', { name: expired.name })}
+          </LinkButton>
+        </OfflineStrip>
+      )}
+    </>
+  );
+}
+
 interface NoAccountProps {
   readonly scope: Scope;
   readonly blocked: boolean;
@@ -78,10 +104,7 @@ interface NoAccountProps {
 
 function NoAccount({ scope, blocked, onConnect }: NoAccountProps) {
   const { t } = useTexts();
-  // The service does not tell an expired sign-in from none.
-  const expired = useReading('integrations.list', LIST).value?.find(
-    ({ serverKey, status }) => status === 'error' && SERVER_KEYS[scope].includes(serverKey ?? ''),
-  );
+  const expired = useExpiredConnector(scope);
   const [title, text] = blocked
     ? [t('mail.blocked'), t('mail.blockedText')]
     : expired

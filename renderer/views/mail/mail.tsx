@@ -3,7 +3,6 @@ import { useState } from 'react';
 import { MAIL_CALENDAR_LIMITS as LIMITS } from '../../../main/contracts/mail/fields.ts';
 import type { MailAccount, MailMessage } from '../../../main/contracts/mail/mail-records.ts';
 import type { MailListQuery } from '../../../main/contracts/mail/mail-requests.ts';
-import { OfflineNotice } from '../../app/offline.tsx';
 import { useDelayed } from '../../data/delayed.ts';
 import { useKeptState } from '../../data/kept.tsx';
 import { useTexts } from '../../i18n/context.tsx';
@@ -17,7 +16,7 @@ import { useNarrow } from '../../parts/narrow.ts';
 import { Empty } from '../../parts/states.tsx';
 import { AreaChat } from '../chats/area/area-chat.tsx';
 import { useServiceReading } from '../mail-calendar/calls.ts';
-import { ConnectedPage, RefreshButton } from '../mail-calendar/page.tsx';
+import { AccountNotice, ConnectedPage, RefreshButton } from '../mail-calendar/page.tsx';
 import { ThreadActions } from './actions.tsx';
 import { FolderColumn, FolderSelect, inboxOf, useFolders, type Place } from './folders.tsx';
 import css from './mail.module.css';
@@ -102,7 +101,7 @@ function Mailboxes({ accounts }: { readonly accounts: readonly [MailAccount, ...
       title={t('navigation.email')}
       {...(isReading && { onBack: close })}
       beside={!compact && <Switcher {...filters} />}
-      strip={<OfflineNotice />}
+      strip={<AccountNotice scope="mail" />}
       foot={<AreaChat resources={resources} />}
       actions={
         <>
