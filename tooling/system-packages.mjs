@@ -37,6 +37,13 @@ const SYSTEM_PACKAGES = [
     commands: ['test', 'trials'],
     optionalFor: ['start'],
   },
+  // Keeps what agents change in a member's work trees. `npm start` does without: "Go back" then leaves the files.
+  {
+    programs: ['git'],
+    packages: ['git'],
+    commands: ['test', 'trials', 'bench'],
+    optionalFor: ['start'],
+  },
   { programs: ['Xvfb'], packages: ['xvfb'], commands: SCREEN },
   { programs: ['openbox'], packages: ['openbox'], commands: SCREEN },
   { programs: ['xdotool'], packages: ['xdotool'], commands: ['test', 'trials'] },
