@@ -33,6 +33,23 @@ test.each([
   expect(await readdir(mara.disk.at('private/skill-workspaces'))).toEqual([]);
 });
 
+test('an import whose answer was lost happens once, also when the folder is mended before the next try', async () => {
+  const mara = await northfold.signIn('mara', { 'mended/SKILL.md': skillDocument('mended') });
+  const { service, scope, disk } = mara;
+  const add = () => {
+    mara.choose(disk.at('mended'));
+    return service.importSkill(scope, undefined, 'import-mended');
+  };
+  const lose = (path: string) => northfold.control().fail({ path, action: { kind: 'close', when: 'after' } });
+  await lose('/rest/v1/rpc/reserve_skill_package_upload');
+  await expect(add()).rejects.toThrow(/./);
+  await writeFile(disk.at('mended/SKILL.md'), skillDocument('mended', 'Mended.'));
+  await lose(PUBLISH);
+  await expect(add()).rejects.toThrow('publish_skill_package failed');
+  expect(await add()).toEqual({ branchId: (await mara.find('mended')).libraryBranchId });
+  expect((await mara.permitted()).filter(({ slug }) => slug === 'mended')).toHaveLength(1);
+});
+
 test("a reservation for another organization's place stops before the upload", async () => {
   const mara = await northfold.signIn('mara');
   const hash = 'a'.repeat(64);

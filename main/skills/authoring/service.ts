@@ -75,7 +75,12 @@ export class NativeSkillPackageService {
     if (!selection) return null;
     const read = selection.kind === 'zip' ? prepareArchive : prepareDirectory;
     const skill = await read(selection.absolutePath, signal);
-    return publisher.publishPreparedPackage({ scope, package: skill, base: null, idempotencyKey }, signal);
+    // Sent again, the command may bring another folder, or the same one with its files mended.
+    const contentKey = `${idempotencyKey}-${skill.packageHash.slice(0, 16)}`;
+    return publisher.publishPreparedPackage(
+      { scope, package: skill, base: null, idempotencyKey: contentKey },
+      signal,
+    );
   }
 
   /** An invalid package is shown too, with what is wrong. */
