@@ -6,6 +6,8 @@ import type { PlanQuestion, PlanTodo, PlanUsage } from './runner.ts';
 export const MAX_ERROR_LENGTH = 2000;
 export const QUESTION_DECLINED = 'The user declined to answer.';
 const MAX_STDERR_LENGTH = 16_384;
+/** In seconds. */
+const END_OF_TIMESTAMPS = Date.UTC(9999, 11, 31) / 1000;
 
 export function scalar(value: unknown, fallback = ''): string {
   return typeof value === 'string' || typeof value === 'number' ? String(value) : fallback;
@@ -27,9 +29,10 @@ export function clampPercent(value: number): number {
   return Math.min(100, Math.max(0, value));
 }
 
+/** Null also for a time that no timestamp can hold, such as one in milliseconds. */
 export function resetTime(epochSeconds: unknown): number | null {
   const seconds = finiteNumber(epochSeconds) ?? 0;
-  return seconds > 0 ? Math.round(seconds * 1000) : null;
+  return seconds > 0 && seconds < END_OF_TIMESTAMPS ? Math.round(seconds * 1000) : null;
 }
 
 export function combineUsage(

@@ -96,6 +96,11 @@ test.each([
     { state: 'near', window: 'weekly', usedPercent: 96, resetsAtMs: 5000, level: 95 },
   ],
   [
+    // A time in milliseconds lies millennia ahead, where no timestamp reaches.
+    { primary: { usedPercent: 100, resetsAt: 1_798_000_000_000 } },
+    { state: 'reached', window: 'other', usedPercent: 100, resetsAtMs: null, level: 100 },
+  ],
+  [
     { rateLimitReachedType: 'credits' },
     { state: 'reached', window: 'other', usedPercent: 100, resetsAtMs: null, level: 100 },
   ],
