@@ -172,6 +172,12 @@ describe.for([
     await scheduler.expire(300_000);
     await idle();
     const [event] = await upcoming();
+    // The timers stood still while the computer slept.
+    await add({ title: 'Soon', start: soon(16), end: soon(17) });
+    world.aheadMs += 8 * HOUR;
+    host.wake();
+    await idle();
+    expect(await upcoming()).toHaveLength(2);
     await ask('setCalendarVisible', { calendarId: event!.calendarId, visible: false });
     expect(await upcoming()).toEqual([]);
   });
@@ -244,6 +250,20 @@ test('a series that is made, ended or deleted changes in the weeks that were alr
   }
   await ask('deleteEvent', { eventId });
   expect([...counts, await nextWeek()]).toEqual([0, 1, 0, 7, 0]);
+});
+
+test('a week that was read while the clock was ahead is read again once the clock is right', async () => {
+  const { ask, control, address, idle, world } = await mailDesk('mara');
+  const isThere = async () => {
+    await ask('listEvents', WEEK);
+    await idle();
+    return (await ask('listEvents', WEEK)).some(({ title }) => title === 'Visit');
+  };
+  world.aheadMs = 2 * HOUR;
+  expect(await isThere()).toBe(false);
+  world.aheadMs = 0;
+  await control.calendar('google', address, [{ title: 'Visit', start: at(9), end: at(10) }]);
+  expect(await isThere()).toBe(true);
 });
 
 test('a page is polled while it is shown, and no longer', async () => {

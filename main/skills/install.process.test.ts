@@ -2,6 +2,8 @@ import { cp, mkdir, readdir, readFile, rename, rm, symlink, writeFile } from 'no
 import path from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { SkillPackageDiagnostics } from './install/diagnostics.ts';
+import { DownloadBudget } from './install/download-budget.ts';
+import { DesktopSkillPackageResolverError } from './install/failure.ts';
 import { skillDigest } from './package/manifest.ts';
 import { openComputer, type Computer } from './testing/computer.ts';
 import { practiceOrganization } from './testing/organization.ts';
@@ -212,6 +214,15 @@ test('a profile behind a link has skills all the same', async () => {
   const { disk, login } = await northfold.signIn('mara', { 'real/x': '', linked: '-> %/real' });
   const { directory } = await (await openComputer({ ...login, folder: disk.at('linked') })).acquire(SLUG);
   expect(directory).toContain(disk.at('real/harness/skills'));
+});
+
+test('what was noted while the clock was ahead keeps no skill away once the clock is right', () => {
+  let now = 7_200_000;
+  const budget = new DownloadBudget(() => now);
+  budget.remember('skill', new DesktopSkillPackageResolverError('download_failed'));
+  while (budget.chargeRepair());
+  now = 0;
+  expect([budget.failureOf('skill'), budget.chargeRepair()]).toEqual([undefined, true]);
 });
 
 test('a skill that keeps failing does not flood the log', () => {

@@ -85,7 +85,7 @@ export class CalendarSync {
     for (const shown of visible) {
       const { id } = shown.calendar;
       if (!calendars.windowOverlaps(id, range)) missing.push(shown);
-      else if (context.ageMs(calendars.windowSyncedAt(id, range)) > CALENDAR_STALE_MS) {
+      else if (context.isStale(calendars.windowSyncedAt(id, range), CALENDAR_STALE_MS)) {
         void context.background(this.#syncEvents(shown, range, { announce: true }));
       }
     }
@@ -118,7 +118,7 @@ export class CalendarSync {
     const context = this.#context;
     const isDue = ({ calendar: { id, visible } }: ShownCalendar) =>
       visible &&
-      (force || context.ageMs(context.store.calendars.windowSyncedAt(id, range)) > CALENDAR_STALE_MS / 2);
+      (force || context.isStale(context.store.calendars.windowSyncedAt(id, range), CALENDAR_STALE_MS / 2));
     await finishAll(
       (await this.#listedCalendars())
         .filter(isDue)
@@ -154,8 +154,9 @@ export class CalendarSync {
       // An account that was unreadable for a while has lost its calendars, though not the time of their sync.
       if (!stored.some(({ accountId }) => accountId === connection.connectorId))
         return this.#syncCalendars(connection);
-      const age = context.ageMs(accounts.state(`calendars:${connection.connectorId}`));
-      if (age > CALENDAR_LIST_STALE_MS) void context.background(this.#syncCalendars(connection));
+      const listedAt = accounts.state(`calendars:${connection.connectorId}`);
+      if (context.isStale(listedAt, CALENDAR_LIST_STALE_MS))
+        void context.background(this.#syncCalendars(connection));
       return [];
     });
     await this.#unlessAllFail(firstSyncs, connections.length);

@@ -38,6 +38,12 @@ export interface ServiceOptions {
 
 export const normalAddress = (address: string) => address.trim().toLowerCase();
 
+/** Empty unless the connector names its account by the address. */
+export function labelledAddress({ accountLabel }: MailCalendarConnection): string {
+  const label = normalAddress(accountLabel ?? '');
+  return isMailAddress(label) ? label : '';
+}
+
 /** What every part of the service works with: the member's connections, shared runs, time and notices. */
 export class ServiceContext {
   readonly options: ServiceOptions;
@@ -70,6 +76,11 @@ export class ServiceContext {
   /** Infinite for a time that is absent or was erased. */
   ageMs(time: string | null): number {
     return time ? this.options.now() - Date.parse(time) : Infinity;
+  }
+
+  /** Whether what was read at that time is out of date. A time to come was written while the clock was ahead. */
+  isStale(time: string | null, limitMs: number): boolean {
+    return Math.abs(this.ageMs(time)) > limitMs;
   }
 
   /** Whoever asks while a run with this key is under way shares its outcome. */
@@ -137,9 +148,10 @@ export class ServiceContext {
   }
 
   /** The member's own address for the account; empty while it is unknown. */
-  address({ connectorId, accountLabel }: MailCalendarConnection): string {
-    const label = normalAddress(accountLabel ?? '');
-    return isMailAddress(label) ? label : (this.store.accounts.state(`address:${connectorId}`) ?? '');
+  address(connection: MailCalendarConnection): string {
+    return (
+      labelledAddress(connection) || (this.store.accounts.state(`address:${connection.connectorId}`) ?? '')
+    );
   }
 
   learnAddress(connection: MailCalendarConnection, address: string): void {
@@ -185,12 +197,13 @@ export class ServiceContext {
   }
 
   /** Connected again under another address, a connector keeps its id. Nothing of the former one may stand for it. */
-  #forgetFormerLogin(scope: AccountScope, { connectorId, accountLabel }: MailCalendarConnection): void {
+  #forgetFormerLogin(scope: AccountScope, connection: MailCalendarConnection): void {
+    const { connectorId } = connection;
     const { accounts, outbox } = this.store;
     const stored = accounts.accounts(scope);
     const former = stored.find(({ id }) => id === connectorId)?.address;
-    const address = normalAddress(accountLabel ?? '');
-    if (!former || !isMailAddress(address) || address === former) return;
+    const address = labelledAddress(connection);
+    if (!former || address === '' || address === former) return;
     accounts.retainAccounts(
       scope,
       stored.map(({ id }) => id).filter((id) => id !== connectorId),

@@ -72,7 +72,7 @@ export class MailLists {
     const { accounts, mail, outbox } = context.store;
     const connection = await this.readableMail(accountId);
     if (mail.folders(accountId).length === 0) await this.#syncFolders(connection);
-    else if (context.ageMs(accounts.state(`folders:${accountId}`)) > MAIL_STALE_MS)
+    else if (context.isStale(accounts.state(`folders:${accountId}`), MAIL_STALE_MS))
       void context.background(this.#syncFolders(connection));
     const failed = outbox.pendingOutbox(accountId).filter(({ state }) => state === 'failed').length;
     return mail
@@ -99,10 +99,18 @@ export class MailLists {
     }
     const stored = mail.listing(accountId, query);
     if (!stored) await this.#syncListing(connection, query);
-    else if (context.ageMs(stored.syncedAt) > MAIL_STALE_MS)
+    else if (context.isStale(stored.syncedAt, MAIL_STALE_MS))
       void context.background(this.#syncListing(connection, query));
     const { threads = [], nextCursor = null, total = null } = stored ?? mail.listing(accountId, query) ?? {};
     return { threads: threads.map(shown), nextCursor, total };
+  }
+
+  /** Whether the mailbox is still the one from which the member sends mail under this address. */
+  async isMailboxOf(accountId: string, address: string): Promise<boolean> {
+    const connection = await this.readableMail(accountId);
+    const query = { accountId, ...sentView(connection), search: null, cursor: null };
+    const { threads } = await this.#fetchPage(connection, query);
+    return threads.some(({ summary }) => normalAddress(summary.from.address) === address);
   }
 
   /** The conversations in which the member has sent mail since then, as the provider has them; null when they are too many. */

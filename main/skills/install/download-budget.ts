@@ -28,7 +28,7 @@ export class DownloadBudget {
 
   failureOf(identity: string): DesktopSkillPackageResolverError | undefined {
     const remembered = this.#failures.get(identity);
-    if (remembered && this.#now() - remembered.since >= MEMORY_MS) this.#failures.delete(identity);
+    if (remembered && Math.abs(this.#now() - remembered.since) >= MEMORY_MS) this.#failures.delete(identity);
     return this.#failures.get(identity)?.failure;
   }
 
@@ -47,7 +47,7 @@ export class DownloadBudget {
   /** False when the repairs of this window are used up. */
   chargeRepair(): boolean {
     const now = this.#now();
-    this.#repairs = this.#repairs.filter((time) => now - time < REPAIR_WINDOW_MS);
+    this.#repairs = this.#repairs.filter((time) => Math.abs(now - time) < REPAIR_WINDOW_MS);
     if (this.#repairs.length >= MAX_REPAIRS) return false;
     this.#repairs.push(now);
     return true;

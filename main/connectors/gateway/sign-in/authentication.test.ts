@@ -150,6 +150,9 @@ test('after "cancel" agents do not ask for five minutes, but the member may', as
     w.shown[3]?.answer('cancel');
     expect([await ensured, w.shown.length]).toEqual(['authentication_cancelled', shown]);
   }
+  // The computer's clock was ahead, and is set right.
+  w.state.now = 0;
+  await cancel(4);
 });
 
 test('when the last caller leaves, the prompt goes and the next one may ask', async () => {

@@ -140,13 +140,14 @@ export class ConnectorAuthentication {
 
   #assertNoCoolDown(key: string): void {
     const coolDown = this.#coolDowns.get(key);
-    const retryAfterMs = (coolDown?.until ?? 0) - this.#now();
-    if (!coolDown || retryAfterMs <= 0) return;
+    const now = this.#now();
+    // One that is yet to begin is from before the computer's clock was set back.
+    if (!coolDown || now < coolDown.from || now >= coolDown.until) return;
     emitOperationDiagnostic(this.#options.onDiagnostic, {
       level: 'info',
       component: 'connector-auth',
       code: 'reconnect.suppressed',
-      attributes: { cause: coolDown.code, retryAfterMs },
+      attributes: { cause: coolDown.code, retryAfterMs: coolDown.until - now },
     });
     throw new CapabilityFailure(coolDown.code);
   }
