@@ -17,7 +17,7 @@ import type { ManagedDesktopHarnessCatalog } from '../governance/catalogue.ts';
 import { subscribeSchedulerData } from '../local-data/scheduler-data.ts';
 import { checkedMeeting, type MeetingReads } from '../meetings/follow-up.ts';
 import type { ScriptRunner } from '../scripts/script-runner.ts';
-import { systemClock } from '../support/clock.ts';
+import { monotonicClock } from '../support/clock.ts';
 import type { createConnectors } from './connectors.ts';
 import type { ApplicationContext } from './context.ts';
 import type { Media } from './media.ts';
@@ -79,7 +79,7 @@ export function createAutomations(context: ApplicationContext, needs: Automation
     cloud: cloud.collaboration,
     callTool: (...call) => needs.connectors.calls.executeCheckTool(...call),
     toolNames: new ConnectorToolNames({
-      now: systemClock,
+      now: monotonicClock,
       async list(scope, { gatewayRouteId: route, requestTimeoutMs: timeoutMs }, signal) {
         const tools = await needs.connectors.gateway.discover(scope, { route, timeoutMs, signal });
         return tools.map(({ name }) => name);

@@ -27,7 +27,7 @@ import { TEMPLATE_GUIDE_SKILL_NAME } from '../governance/records.ts';
 import type { HarnessRelay } from '../ipc/harness-services.ts';
 import { COMPUTER_GUIDE, EXCEL_GUIDE } from '../office/guides.ts';
 import { BUILTIN_SKILL_DISCOVERY } from '../plugin/builtin-skills.ts';
-import { systemClock } from '../support/clock.ts';
+import { monotonicClock } from '../support/clock.ts';
 import { createPatientFetch } from '../support/patient-fetch.ts';
 import { diagnosticFetch } from '../support/request-diagnostics.ts';
 import { createChatPosts, recentMessages } from './chat-posts.ts';
@@ -143,7 +143,7 @@ function createDecider(
     },
     fetcher: diagnosticFetch(globalThis.fetch, record),
   });
-  return new DesktopDecider({ gateway, now: systemClock, pdfText });
+  return new DesktopDecider({ gateway, now: monotonicClock, pdfText });
 }
 
 function projectFacts({

@@ -1,6 +1,6 @@
 import type { HarnessRuntimeSnapshot } from '../../contracts/ipc/harness-runtime.ts';
 import { ListenerSet } from '../../contracts/values/listeners.ts';
-import { systemClock, type Clock } from '../../support/clock.ts';
+import { monotonicClock, type Clock } from '../../support/clock.ts';
 import { systemScheduler, type Scheduler } from '../../support/deadline.ts';
 import { backoffDelay, sleep } from '../../support/wait.ts';
 
@@ -88,7 +88,7 @@ export class DesktopHarnessRecoveryController {
 
   /** With nobody there to ask for it, an engine that has failed is tried again and again. */
   #followEngine(): void {
-    const { runtime, now = systemClock, scheduler = systemScheduler } = this.#options;
+    const { runtime, now = monotonicClock, scheduler = systemScheduler } = this.#options;
     const { phase } = runtime.snapshot;
     if (phase === 'ready') {
       this.#readySince ??= now();
@@ -143,7 +143,7 @@ export class DesktopHarnessRecoveryController {
     trigger: Trigger,
     step: <Value>(operation: Operation, work: () => Promise<Value>) => Promise<Value>,
   ): Promise<Outcome> {
-    const { runtime, coordinator, isEngineReachable, now = systemClock } = this.#options;
+    const { runtime, coordinator, isEngineReachable, now = monotonicClock } = this.#options;
     const isManual = trigger === 'manual';
     const isConnected = () => step('probe-connection', () => this.#probe());
     const needsSetup = () => {

@@ -269,9 +269,13 @@ test('a copy opens offline after a restart, is checked once a minute, and belong
   drive.hooks.around = () => void (world.calls += 1);
   await copies.folder(PROJECT);
   expect(world.calls).toBe(0);
-  world.time += 60_000;
-  await copies.syncUsed();
-  expect(world.calls).toBeGreaterThan(0);
+  // Also when the computer's clock was ahead, and is set right.
+  for (const passed of [60_000, -3_600_000]) {
+    world.calls = 0;
+    world.time += passed;
+    await copies.syncUsed();
+    expect(world.calls).toBeGreaterThan(0);
+  }
 
   drive.hooks.around = cutOff;
   world.isOffline = true;

@@ -259,8 +259,9 @@ export class ProjectCloudCopies {
   }
 
   async #passIfDue(held: HeldCopy, signal?: AbortSignal): Promise<void> {
+    // A pass that is yet to come was made before the computer's clock was set back.
     const isDue = () =>
-      held.refreshedAt === null || this.#options.now() - held.refreshedAt >= REFRESH_INTERVAL_MS;
+      held.refreshedAt === null || Math.abs(this.#options.now() - held.refreshedAt) >= REFRESH_INTERVAL_MS;
     if (isDue()) await this.#turns.run(held.handle, async () => (isDue() ? this.#pass(held, signal) : null));
   }
 
