@@ -132,10 +132,14 @@ test.each([
   expect([found, copy()]).toEqual([issues, expect.not.stringContaining('?v=3')]);
 });
 
-test('a large page is copied as a small one is, while other work goes on', async () => {
+test.each([
+  ['large', '<p>Lot</p>'.repeat(300_000)],
+  // The parser repeats all open elements in each paragraph.
+  ['badly nested', Array.from({ length: 900 }, (_, id) => `<b id=${id}><p>Lot`).join('')],
+])('a %s page is copied as any other is, while other work goes on', async (_, body) => {
   const link = '<link rel="stylesheet" href="style.css?v=3"><a style="background: url(b.png)">';
   const { bundle } = site({
-    'index.html': link + '<p>Lot</p>'.repeat(300_000),
+    'index.html': link + body,
     'style.css': '',
     'b.png': '',
   });
@@ -143,7 +147,7 @@ test('a large page is copied as a small one is, while other work goes on', async
   const { copy, names } = await bundle();
   const { utilization } = performance.eventLoopUtilization(before);
   expect(names).toEqual(['index.html', 'style.css', 'b.png']);
-  expect(copy()).toMatch(/href="\/style\.css".*url\("?.*\/b\.png.*(?:<p>Lot<\/p>){9}/s);
+  expect(copy()).toMatch(/href="\/style\.css".*url\("?.*\/b\.png.*?(?:Lot.*?){9}/s);
   expect(utilization).toBeLessThan(0.6);
 });
 

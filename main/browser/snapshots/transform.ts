@@ -22,10 +22,11 @@ export async function transformDocument(
   mediaType: string,
   map: MapReference,
   allowDownloadLinks: boolean,
+  timeoutMs = TRANSFORM_TIMEOUT_MS,
 ): Promise<string> {
   await init();
   const text = decodeText(bytes);
-  return runWithTimeLimit(TRANSFORM_TIMEOUT_MS, () => {
+  return runWithTimeLimit(timeoutMs, () => {
     if (mediaType === 'text/css') return mapStyles(text, map);
     if (mediaType === 'text/javascript') return mapModule(text, map);
     const document = parse(text);
