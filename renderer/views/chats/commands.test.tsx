@@ -2,9 +2,9 @@ import { expect, test } from 'vitest';
 import { PICKER_FAILURES } from '../../../main/contracts/ipc/attachments.ts';
 import { ipcFailure, ipcSuccess } from '../../../main/contracts/ipc/envelope.ts';
 import { click, showPage } from '../../testing/page.tsx';
-import { useWorkInFolder } from './commands.ts';
+import { useChatCommands, useWorkInFolder } from './commands.ts';
 import { ChatsProvider } from './state/context.tsx';
-import { TestRuntime } from './testing/runtime.ts';
+import { CHAT, refuse, TestRuntime } from './testing/runtime.ts';
 
 function WorkInFolder() {
   const workInFolder = useWorkInFolder();
@@ -33,4 +33,34 @@ test('the refusal of a folder goes once another one is added', async () => {
     return document.body.textContent.includes('A whole drive can’t be chosen.');
   };
   expect([await isRefused(), await isRefused(), await isRefused()]).toEqual([true, true, false]);
+});
+
+function Archive() {
+  const { setLifecycle } = useChatCommands(CHAT);
+  return <button onClick={() => void setLifecycle('archived')}>Archive</button>;
+}
+
+test('the "Undo" of an archived chat that fails is offered again until it works', async () => {
+  const runtime = new TestRuntime();
+  let isAway = false;
+  runtime.answers['sessions.lifecycle'] = ({ lifecycle }) => {
+    if (isAway) refuse('harness-unavailable');
+    const archivedAt = lifecycle === 'archived' ? CHAT.updatedAt : null;
+    return (runtime.session = { ...runtime.session, lifecycle, archivedAt });
+  };
+  await showPage(
+    <ChatsProvider>
+      <Archive />
+    </ChatsProvider>,
+    {},
+    runtime.desktop as never,
+  );
+  await click('Archive');
+  isAway = true;
+  await click('Undo');
+  expect(runtime.session.lifecycle).toBe('archived');
+  isAway = false;
+  await click('Undo');
+  expect(runtime.session.lifecycle).toBe('active');
+  expect(document.querySelector('[role=region]')?.textContent).toBe('');
 });

@@ -3,19 +3,20 @@ import type { HarnessSession, HarnessSessionLifecycle } from '../../../main/cont
 import { MAX_PINNED_HARNESS_SESSIONS } from '../../../main/contracts/harness/ui-state.ts';
 import { cutText } from '../../../main/contracts/values/text.ts';
 import { useTexts } from '../../i18n/context.tsx';
-import { useToast } from '../../parts/toasts.tsx';
+import { useToast, type Toast } from '../../parts/toasts.tsx';
+import { useUndoOffers, type UndoOffer } from '../../parts/undo.ts';
 import { useChats, useOpenChat } from './state/context.tsx';
 import { failureKey } from './state/failures.ts';
 import { editDraft, withPromptWithdrawn, type Prompt } from './state/prompts.ts';
 import { resultOf, type Result } from './state/relay.ts';
 import { chatTitle, MAX_TITLE_LENGTH } from './titles.ts';
 
-/** Tells the member of a failure, for as long as it stands, and passes the result on. */
+/** Tells the member of a failure, with what else the notice offers, and passes the result on. */
 export function useReportFailure() {
   const { t } = useTexts();
   const toast = useToast();
-  return <Value>(result: Result<Value>, until?: AbortSignal): Result<Value> => {
-    if (!result.ok) toast({ tone: 'warning', text: t(failureKey(result.code)), ...(until && { until }) });
+  return <Value>(result: Result<Value>, offer?: Partial<Toast>): Result<Value> => {
+    if (!result.ok) toast({ tone: 'warning', text: t(failureKey(result.code)), ...offer });
     return result;
   };
 }
@@ -25,7 +26,7 @@ export function useWorkInFolder() {
   const { workspaces, newChat } = useChats();
   const report = useReportFailure();
   return async (): Promise<boolean> => {
-    const added = report(await workspaces.add(), workspaces.nextAdded);
+    const added = report(await workspaces.add(), { until: workspaces.nextAdded });
     if (!added.ok || !added.value) return false;
     newChat.placeIn(added.value.id);
     return true;
@@ -38,6 +39,7 @@ export function useChatCommands(session: HarnessSession) {
   const toast = useToast();
   const report = useReportFailure();
   const openChat = useOpenChat();
+  const undos = useUndoOffers('chats');
   const chats = useChats();
   const { relay, directory } = chats;
   const chat = { schemaVersion: 1, sessionId: session.id } as const;
@@ -70,17 +72,19 @@ export function useChatCommands(session: HarnessSession) {
     return prompt;
   }
 
-  async function setLifecycle(lifecycle: HarnessSessionLifecycle): Promise<void> {
-    const changed = report(await change(relay.call('sessions.lifecycle', { ...chat, lifecycle })));
+  async function setLifecycle(lifecycle: HarnessSessionLifecycle, again?: UndoOffer): Promise<void> {
+    const restore = (offer: UndoOffer) => void setLifecycle('active', offer);
+    const undo = again ?? undos.offer([session.id], t('chats.undo'), restore);
+    const changed = report(await change(relay.call('sessions.lifecycle', { ...chat, lifecycle })), again);
     if (!changed.ok) return;
     if (lifecycle === 'active') {
       void chats.outbox(session.id).drain();
+      if (again) openChat(session.id);
       return;
     }
     pin(false);
     if (chats.navigation.get().selectedSessionId === session.id) chats.select(null);
-    const undo = () => void setLifecycle('active').then(() => openChat(session.id));
-    toast({ tone: 'success', text: t('chats.archived'), action: { label: t('chats.undo'), run: undo } });
+    toast({ tone: 'success', text: t('chats.archived'), ...undo });
   }
 
   function pin(pinned: boolean): void {
@@ -105,6 +109,7 @@ export function useChatCommands(session: HarnessSession) {
     async remove(): Promise<string | null> {
       const deleted = await write(relay.call('sessions.delete', chat));
       if (!deleted.ok && directory.get(session.id)) return refusal(deleted);
+      undos.withdraw([session.id]);
       chats.forget(session.id);
       return null;
     },

@@ -8,19 +8,17 @@ import type {
   MailThreadSummary,
 } from '../../../main/contracts/mail/mail-records.ts';
 import type { MailThreadAction } from '../../../main/contracts/mail/mail-requests.ts';
-import { RecentMap } from '../../../main/contracts/values/recent-map.ts';
-import { useKept } from '../../data/kept.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { IconButton } from '../../parts/button.tsx';
 import { Menu, MenuItem } from '../../parts/menu.tsx';
 import { NameDialog } from '../../parts/name-dialog.tsx';
-import { useToast, type Toast } from '../../parts/toasts.tsx';
+import { useToast } from '../../parts/toasts.tsx';
+import { useUndoOffers, type UndoOffer } from '../../parts/undo.ts';
 import { failureText, useCall } from '../mail-calendar/calls.ts';
 import { FolderMark, folderName } from './folders.tsx';
 import css from './mail.module.css';
 
 const DESTINATIONS: readonly MailFolderRole[] = ['inbox', 'archive', 'spam', 'trash', 'label'];
-const MAX_UNDO_OFFERS = 1000;
 
 /** Where the chosen conversations lie. */
 export interface ThreadContext {
@@ -39,13 +37,9 @@ export function ThreadActions(props: ThreadContext & { readonly threads: readonl
   const [working, setWorking] = useState(false);
   const [naming, setNaming] = useState(false);
   const isGmail = account.provider === 'gmail';
-  /** Withdraws the "Undo" of a conversation's last filing, which knows only the folder that it went to. */
-  const undoOffers = useKept(
-    `mail:undo:${account.id}`,
-    () => new RecentMap<AbortController>(MAX_UNDO_OFFERS),
-  );
+  const undos = useUndoOffers(`mail:${account.id}`);
 
-  const apply = async (action: MailThreadAction, folderId = folder?.id, undo?: Partial<Toast>) => {
+  const apply = async (action: MailThreadAction, folderId = folder?.id, undo?: UndoOffer) => {
     setWorking(true);
     const threadIds = threads.map(({ id }) => id);
     const request = { accountId: account.id, folderId, threadIds, undo: undo !== undefined, action };
@@ -55,11 +49,12 @@ export function ThreadActions(props: ThreadContext & { readonly threads: readonl
     return outcome.ok;
   };
   const move = async (action: MailThreadAction, target: MailFolder) => {
-    const offered = new AbortController();
-    for (const { id } of threads) {
-      undoOffers.get(id)?.abort();
-      undoOffers.touch(id, offered);
-    }
+    // It knows only the folder that the conversations go to, so their next filing withdraws it.
+    const undo = undos.offer(
+      threads.map(({ id }) => id),
+      t('mail.undo'),
+      (again) => folder && void apply({ kind: 'move', folderId: folder.id }, target.id, again),
+    );
     if (!(await apply(action))) return;
     // A Gmail conversation stays among the starred and the sent ones, and when it is archived also under its labels.
     const isElsewhereToo =
@@ -72,16 +67,11 @@ export function ThreadActions(props: ThreadContext & { readonly threads: readonl
     if (!isElsewhereToo) onLeft();
     // Outlook gives moved messages new ids, so they are moved back from where they are now.
     const canUndo = isGmail && folder?.role === 'inbox';
-    const undo: Partial<Toast> | undefined = canUndo
-      ? {
-          action: {
-            label: t('mail.undo'),
-            run: () => void apply({ kind: 'move', folderId: folder.id }, target.id, undo),
-          },
-          until: offered.signal,
-        }
-      : undefined;
-    toast({ tone: 'success', text: t('mail.moved', { folder: folderName(target, t) }), ...undo });
+    toast({
+      tone: 'success',
+      text: t('mail.moved', { folder: folderName(target, t) }),
+      ...(canUndo && undo),
+    });
   };
   const moveTo = (target: MailFolder) => {
     const { role, id } = target;
