@@ -146,6 +146,12 @@ export function MenuLine() {
   return <MenuSeparator className={css.line} />;
 }
 
+/** Stands for items that are being read; it shows only when that takes a while. */
+export function MenuLoading() {
+  const { t } = useTexts();
+  return <p className={classes(css.none, css.late)}>{t('common.loading')}</p>;
+}
+
 export function MenuSection({ label, children }: { readonly label: string; readonly children: ReactNode }) {
   return (
     <MenuGroup>

@@ -6,7 +6,7 @@ import { useNamesakes, usePeopleSearch } from '../data/people.ts';
 import { useTexts } from '../i18n/context.tsx';
 import { Matching, matching } from './matching.tsx';
 import menu from './menu.module.css';
-import { SearchSelect, SearchSelectItem } from './menu.tsx';
+import { MenuLoading, SearchSelect, SearchSelectItem } from './menu.tsx';
 import { PersonMark } from './marks.tsx';
 import css from './person-picker.module.css';
 
@@ -136,7 +136,7 @@ function Found({ typed, context }: { readonly typed: string; readonly context: P
   const search = useDelayed(typed.trim(), 150);
   const { people, failed } = usePeopleSearch({ ...context, search, cursor: null });
   if (failed) return <p className={menu.none}>{t('people.searchFailed')}</p>;
-  if (!people) return null;
+  if (!people) return <MenuLoading />;
   // Enter takes the first one, so nobody from before these letters may stand there.
   const isAnswered = search === typed.trim();
   return <People people={isAnswered ? people : matching(people, ({ name }) => name, typed, region)} />;

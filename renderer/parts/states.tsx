@@ -49,28 +49,41 @@ export function Failure({ title, text, onRetry }: FailureProps) {
   );
 }
 
+/** Bare shapes would look like a hang while the first data of a large organization come, which takes minutes. */
+function LateWord() {
+  const { t } = useTexts();
+  return <span className={css.word}>{t('common.loading')}</span>;
+}
+
 /** Rows in the shape of what comes; they show only when it takes a while. */
 export function SkeletonRows({ count }: { readonly count: number }) {
-  const { t } = useTexts();
   return (
     <div role="status" className={css.skeleton}>
       {Array.from({ length: count }, (_, index) => (
         <div key={index} className={css.line}>
           <span className={css.bar} style={{ flex: 'none', width: 16, height: 16 }} />
           <span className={css.bar} style={{ width: `${34 + ((index * 17) % 30)}%` }} />
-          {index === 0 && <span className={css.word}>{t('common.loading')}</span>}
+          {index === 0 && <LateWord />}
         </div>
       ))}
     </div>
   );
 }
 
-/** The same for cards below one another. Whoever shows them says that something is loading. */
-export function SkeletonCards({ count }: { readonly count: number }) {
+interface SkeletonCardsProps {
+  readonly count: number;
+  /** Beside others that say what they wait for. */
+  readonly silent?: boolean;
+}
+
+/** The same for cards below one another. */
+export function SkeletonCards({ count, silent = false }: SkeletonCardsProps) {
   return (
-    <div aria-hidden="true" className={classes(css.skeleton, css.cards)}>
+    <div role="status" aria-hidden={silent} className={classes(css.skeleton, css.cards)}>
       {Array.from({ length: count }, (_, index) => (
-        <div key={index} className={css.card} />
+        <div key={index} className={css.card}>
+          {index === 0 && !silent && <LateWord />}
+        </div>
       ))}
     </div>
   );

@@ -81,14 +81,12 @@ function BoardFailure({
 }
 
 export function ColumnSkeletons() {
-  const { t } = useTexts();
   return (
-    <div role="status" className={css.board}>
-      <span className="visually-hidden">{t('common.loading')}</span>
+    <div className={css.board}>
       {[0, 1, 2, 3].map((column) => (
-        <div key={column} aria-hidden="true" className={css.column}>
+        <div key={column} className={css.column}>
           <div className={css.stage} />
-          <SkeletonCards count={3} />
+          <SkeletonCards count={3} silent={column > 0} />
         </div>
       ))}
     </div>

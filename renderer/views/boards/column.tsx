@@ -98,7 +98,7 @@ export function Column({
               {t('boards.cardsFailed')} <LinkButton onClick={readMore}>{t('common.retry')}</LinkButton>
             </p>
           ) : (
-            <CardSkeletons />
+            <SkeletonCards count={3} />
           )
         ) : (
           <Virtualizer
@@ -135,15 +135,5 @@ export function Column({
         )}
       </div>
     </section>
-  );
-}
-
-function CardSkeletons() {
-  const { t } = useTexts();
-  return (
-    <div role="status">
-      <span className="visually-hidden">{t('common.loading')}</span>
-      <SkeletonCards count={3} />
-    </div>
   );
 }

@@ -6,7 +6,8 @@ import { useAllPages } from '../../data/pages.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { Matching } from '../../parts/matching.tsx';
-import { MenuItem, MenuLine, SearchMenu } from '../../parts/menu.tsx';
+import { MenuItem, MenuLine, MenuLoading, SearchMenu } from '../../parts/menu.tsx';
+import menu from '../../parts/menu.module.css';
 import { NewItem } from '../boards/new-item.tsx';
 import { distinctNames, LIBRARY, type LibraryItem } from '../library/items.ts';
 import { useOrigins } from '../library/origins.ts';
@@ -21,7 +22,7 @@ export function StartFromTemplate({ filled = false }: { readonly filled?: boolea
   const { t } = useTexts();
   const { go } = useNavigation();
   const offline = useIsOffline();
-  const { items: templates } = useAllPages(LIBRARY, { componentType: 'workflow_template' });
+  const { items: templates, first, fault } = useAllPages(LIBRARY, { componentType: 'workflow_template' });
   const names = distinctNames(templates, ({ title }) => withVariableLabels(title), useOrigins());
   const [chosen, setChosen] = useState<LibraryItem | null>(null);
   const open = (workflowId: string) => go({ view: 'workflows', workflowId });
@@ -59,7 +60,8 @@ export function StartFromTemplate({ filled = false }: { readonly filled?: boolea
                 ))
               }
             </Matching>
-            {templates.length > 0 && <MenuLine />}
+            {first && (fault ? <p className={menu.none}>{t('tasks.templatesFailed')}</p> : <MenuLoading />)}
+            {(first || templates.length > 0) && <MenuLine />}
             <MenuItem icon={LayoutTemplate} onSelect={() => go({ view: 'workflow-templates' })}>
               {t('boards.toTemplates')}
             </MenuItem>
