@@ -85,14 +85,19 @@ test('a chat is named, counted, reverted, forked, compacted, exported, archived 
   await turn('One?', 'One.');
   const messageId = await turn('Two?', 'Two.');
   await expect.poll(() => listed(), PATIENCE).toMatchObject({ title: 'Basic sums', state: 'idle' });
-  await expect
-    .poll(() => adapter.getContextUsage(chat), PATIENCE)
-    .toMatchObject({ messageCount: 4, contextOccupancyTokens: 1100, sessionCostUsd: 0.003 });
+  const isCounted = () =>
+    expect
+      .poll(() => adapter.getContextUsage(chat), PATIENCE)
+      .toMatchObject({ messageCount: 4, contextOccupancyTokens: 1100, sessionCostUsd: 0.003 });
+  await isCounted();
 
   const fork = await adapter.forkSession({ ...chat, messageId, title: 'Fork' });
   expect(fork).toMatchObject({ parentSessionId: chat.sessionId, isSubagent: false });
   expect(await transcript({ ...chat, sessionId: fork.id })).toEqual(['One? complete', 'One. complete']);
 
+  await adapter.revertSession({ ...chat, messageId, partId: null });
+  await adapter.unrevertSession(chat);
+  await isCounted();
   await adapter.revertSession({ ...chat, messageId, partId: null });
   await turn('Three?', 'Three.');
   await gateway.control.answer({ for: 'summary', steps: ['Sums.'] });

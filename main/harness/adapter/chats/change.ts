@@ -46,9 +46,14 @@ export async function revertSession(context: AdapterContext, input: unknown): Pr
   );
 }
 
-export function unrevertSession(context: AdapterContext, input: unknown): Promise<HarnessSession> {
+export async function unrevertSession(context: AdapterContext, input: unknown): Promise<HarnessSession> {
   const { sessionId } = UnrevertHarnessSessionRequestSchema.parse(input);
-  return revertTo(context, sessionId, null, () => context.transport.unrevertSession({ sessionId }));
+  const session = await revertTo(context, sessionId, null, () =>
+    context.transport.unrevertSession({ sessionId }),
+  );
+  // Without a prompt nothing else would count the messages that are back.
+  context.accounting.reconcile(sessionId);
+  return session;
 }
 
 export async function forkSession(context: AdapterContext, input: unknown): Promise<HarnessSession> {
