@@ -111,6 +111,18 @@ describe('sending', () => {
     await outbox.submit(prompt('Hello'));
     expect(chats.directory.get(CHAT.id)?.state).toBe('idle');
   });
+
+  test('a prompt that is sent before the last run is reported as finished leaves the chat running', async () => {
+    const { runtime, chats, outbox, stored } = await openPage();
+    runtime.answers['messages.send'] = (request) => {
+      runtime.finish('completed');
+      return runtime.admit(request);
+    };
+    await outbox.submit(prompt('Hello'));
+    expect(chats.directory.get(CHAT.id)?.state).toBe('running');
+    await outbox.submit(prompt('One more thing'));
+    expect(stored()).toEqual(['Hello']);
+  });
 });
 
 describe('follow-ups', () => {

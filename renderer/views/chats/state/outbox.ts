@@ -271,14 +271,13 @@ export class Outbox {
     const sent = await relay.call('messages.send', request);
     if (sent.ok) {
       onAdmitted(sent.value);
-      if (finishedRuns === this.#finishedRuns) this.#awaitsRun = true;
       this.#notesOfPrompts.delete(messageId);
       if (this.#note === note) this.#note = null;
-      // No event says that a run has begun, and a quick one may be over already.
+      // No event says that a run has begun. One that ended meanwhile was this one, or that of the prompt before.
       const session = directory.get(sessionId);
-      if (session && !isBusy(session) && finishedRuns === this.#finishedRuns) {
-        directory.put({ ...session, state: 'running' });
-      }
+      if (finishedRuns !== this.#finishedRuns) await directory.verify();
+      else if (session && !isBusy(session)) directory.put({ ...session, state: 'running' });
+      if (finishedRuns === this.#finishedRuns || isBusy(directory.get(sessionId))) this.#awaitsRun = true;
       this.sending.set({ active: false, failure: null });
       return 'admitted';
     }
