@@ -17,6 +17,7 @@ const GMAIL = {
   connectorId: 'a',
   route: 'r',
   accountLabel: null,
+  signIn: null,
   tools: [{ name: 'gmail_search_emails', preference: 'default' }],
 } as const;
 

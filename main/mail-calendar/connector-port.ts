@@ -83,6 +83,9 @@ export function createMailCalendarConnectorPort(
         connectorId: id,
         route,
         accountLabel: connection.accountLabel,
+        signIn:
+          connection.personalConnectionId &&
+          `${connection.personalConnectionId}:${connection.personalConnectionRevision}`,
         tools: tools
           .filter((tool) => allowed.has(tool.id))
           .map(({ name }) => ({ name, preference: access.preference(scope, id, name) })),

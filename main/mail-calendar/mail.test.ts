@@ -228,6 +228,42 @@ test('what arrives of a mailbox after the member has taken it away is not kept',
   await expect(list('inbox')).rejects.toThrow(/./);
 });
 
+test.each([
+  ['goes out after the same member has signed in anew', 'mara@northfold.example', 1],
+  ['does not go out once somebody else has signed in', 'priya@northfold.example', 0],
+])('at a connector that names no account, a scheduled mail %s', async (_, login, count) => {
+  const state = Reflect.get(Connections.prototype, 'state');
+  const connect = Reflect.get(Connections.prototype, 'connect');
+  const spies = [
+    vi.spyOn(Connections.prototype, 'state').mockImplementation(function (this: Connections, ...input) {
+      return { ...state.apply(this, input), accountLabel: null };
+    }),
+  ];
+  onTestFinished(() => spies.forEach((spy) => spy.mockRestore()));
+  const box = await mailbox(PROVIDERS[0]);
+  const { ask, draft, now, control, organizationId, address, arrived, notices } = box;
+  await ask('send', draft({ subject: 'Plates' }));
+  await ask('refresh', { scope: 'mail' });
+  await ask('send', draft({ sendAt: new Date(now() + 60 * MINUTE).toISOString() }));
+  const again = vi.spyOn(Connections.prototype, 'connect').mockImplementation(function (
+    this: Connections,
+    member,
+    connector,
+  ) {
+    return connect.call(this, member, connector, login);
+  });
+  onTestFinished(() => again.mockRestore());
+  const connector = 'google-gmail';
+  await control.change({ change: 'connect_connector', organizationId, email: address, connector });
+  box.world.aheadMs = 61 * MINUTE;
+  await box.scheduler.expire(15 * MINUTE);
+  await box.idle();
+  expect([(await arrived('Cups')).length, notices]).toEqual([
+    count,
+    count === 1 ? [] : [{ subject: 'Cups', reason: 'not_connected' }],
+  ]);
+});
+
 test('a connector that is connected again under another address sends and shows nothing of the former one', async () => {
   const {
     ask,

@@ -38,6 +38,7 @@ function provider() {
         connectorId: ACCOUNT,
         route: 'gmail',
         accountLabel: 'mara@northfold.example',
+        signIn: null,
         tools: [tool('gmail_search_emails'), tool('gmail_send_email')],
       },
     ],

@@ -39,6 +39,8 @@ export interface ListedConnector {
   readonly connectorId: string;
   readonly route: string;
   readonly accountLabel: string | null;
+  /** Changes whenever the member signs in anew, perhaps as somebody else. Null for a connection that members share. */
+  readonly signIn: string | null;
   readonly tools: readonly GrantedTool[];
 }
 

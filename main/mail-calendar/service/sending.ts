@@ -18,6 +18,7 @@ import { deliveryFailure } from './delivery-failure.ts';
 import { isAmongSent } from './late-mail.ts';
 import type { ForwardedFiles } from './forwarded-files.ts';
 import type { MailLists } from './mail-lists.ts';
+import { isStillSender, senderOf } from './sender.ts';
 
 /** Timers pause while the computer sleeps, and its clock can be set. */
 const OUTBOX_MAX_WAIT_MS = 900_000;
@@ -73,7 +74,8 @@ export class MailSender {
     }
     await assertAttachable(tool, draft.attachmentPaths);
     const queuedId = randomUUID();
-    context.store.outbox.enqueue({ id: queuedId, draft, sendAt, createdAt: context.now() });
+    const sender = senderOf(context, composition.connection);
+    context.store.outbox.enqueue({ id: queuedId, draft, sendAt, createdAt: context.now(), sender });
     this.armOutbox();
     context.emit('mail', accountId);
     return { queuedId };
@@ -147,6 +149,8 @@ export class MailSender {
       context.report(item.damage);
       return this.#settle(item, isLate ? 'interrupted' : 'rejected');
     }
+    const sender = await this.#checkSender(item);
+    if (sender !== 'same') return sender !== 'later' && this.#settle(item, sender);
     if (isLate) {
       const found = await this.#findSent(item);
       if (found === 'later') return false;
@@ -167,6 +171,15 @@ export class MailSender {
     outbox.transitionOutbox(item.id, 'sending', 'failed', context.now(), outcome);
     this.#reportFailure(item, outcome);
     return true;
+  }
+
+  async #checkSender(item: OutboxItem): Promise<'same' | 'later' | 'not_connected'> {
+    try {
+      return (await isStillSender(this.#context, this.#lists, item)) ? 'same' : 'not_connected';
+    } catch (error) {
+      this.#context.report(error);
+      return deliveryFailure(error, false) === 'later' ? 'later' : 'not_connected';
+    }
   }
 
   /** Only a restored backup holds mail this late that has gone out. One that cannot be looked for may have, too. */

@@ -142,4 +142,12 @@ UPDATE listing_threads SET summary_json =
 ALTER TABLE messages ADD COLUMN label_ids_json TEXT NOT NULL DEFAULT '[]' CHECK (json_valid(label_ids_json));
 `,
   },
+  {
+    version: 4,
+    name: 'mail_outbox_sender',
+    sql: `
+ALTER TABLE outbox ADD COLUMN sender_address TEXT;
+ALTER TABLE outbox ADD COLUMN sender_sign_in TEXT;
+`,
+  },
 ];

@@ -21,6 +21,13 @@ import { inList, jsonOf, readable } from './rows.ts';
 
 export type OutboxState = 'scheduled' | 'sending' | 'sent' | 'failed';
 
+/** Who the member was at the provider when they scheduled the mail. */
+export interface Sender {
+  /** Empty while it was unknown. */
+  readonly address: string;
+  readonly signIn: string | null;
+}
+
 export interface OutboxItem {
   readonly id: string;
   readonly accountId: string;
@@ -32,6 +39,8 @@ export interface OutboxItem {
   readonly attempts: number;
   readonly failure: MailOutboxFailure | null;
   readonly createdAt: string;
+  /** Null for a mail that an earlier version scheduled. */
+  readonly sender: Sender | null;
 }
 
 /** Scheduled mail. An item moves only from the state that its mover names: so none is sent twice, or after a cancel. */
@@ -44,12 +53,23 @@ export class OutboxStore {
 
   /** A mail that goes out at once is "sending" from the start. */
   enqueue(
-    { id, draft, sendAt, createdAt }: Pick<OutboxItem, 'id' | 'draft' | 'sendAt' | 'createdAt'>,
+    item: Pick<OutboxItem, 'id' | 'draft' | 'sendAt' | 'createdAt'> & Partial<Pick<OutboxItem, 'sender'>>,
     state: 'scheduled' | 'sending' = 'scheduled',
   ): void {
+    const { id, draft, sendAt, createdAt, sender } = item;
     this.#connection.run(
-      'INSERT INTO outbox VALUES (@id, @accountId, @json, @sendAt, @state, 0, NULL, @createdAt, @createdAt)',
-      { id, accountId: draft.accountId, json: JSON.stringify(draft), sendAt, state, createdAt },
+      `INSERT INTO outbox VALUES
+         (@id, @accountId, @json, @sendAt, @state, 0, NULL, @createdAt, @createdAt, @address, @signIn)`,
+      {
+        id,
+        accountId: draft.accountId,
+        json: JSON.stringify(draft),
+        sendAt,
+        state,
+        createdAt,
+        address: sender?.address ?? null,
+        signIn: sender?.signIn ?? null,
+      },
     );
   }
 
@@ -128,6 +148,7 @@ export class OutboxStore {
 }
 
 function itemOf(row: SqliteRow): OutboxItem {
+  const address = expectNullableSqliteString(row, 'sender_address');
   return {
     id: expectSqliteString(row, 'id'),
     accountId: expectSqliteString(row, 'account_id'),
@@ -138,6 +159,7 @@ function itemOf(row: SqliteRow): OutboxItem {
     failure:
       row['failure'] === null ? null : (readable([row['failure']], parseMailOutboxFailure)[0] ?? 'rejected'),
     createdAt: expectSqliteString(row, 'created_at'),
+    sender: address === null ? null : { address, signIn: expectNullableSqliteString(row, 'sender_sign_in') },
   };
 }
 
