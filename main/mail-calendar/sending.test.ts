@@ -195,7 +195,8 @@ describe('a scheduled mail', () => {
 
   test('goes out as soon as the computer wakes, once its network is back', async () => {
     const { host, world, control, dispatch, states, arrived, notices } = await scheduled();
-    await control.fail({ path: GATEWAY, action: { kind: 'close', when: 'before' } });
+    const path = GATEWAY.replace('*', 'mcp/google-gmail');
+    await control.fail({ path, action: { kind: 'close', when: 'before' } });
     world.aheadMs = 61 * MINUTE;
     host.wake();
     await dispatch(0);

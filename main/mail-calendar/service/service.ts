@@ -22,6 +22,8 @@ import { MailSender } from './sending.ts';
 const HOUR_MS = 3_600_000;
 const PAGE_POLL_MS = 120_000;
 const CALENDAR_BACKGROUND_POLL_MS = 300_000;
+/** The loop that keeps them fresh for meeting reminders. */
+const COMING_EVENTS = 'calendar-background';
 
 type Answer<Value> = [Value] extends [null] ? void : Value;
 type Handlers = {
@@ -42,6 +44,7 @@ export class MailCalendarService {
   readonly #handlers: Handlers;
   /** What ends each running loop. */
   readonly #loops = new Map<string, () => void>();
+  #comingEventsReadAt: string | null = null;
   #disposal: Promise<void> | undefined;
 
   constructor(options: ServiceOptions) {
@@ -90,14 +93,7 @@ export class MailCalendarService {
   start(): void {
     this.#sender.start();
     void this.#context.background(this.#context.pending.track(this.#forwarded.prune()));
-    this.#loop('calendar-background', CALENDAR_BACKGROUND_POLL_MS, () => {
-      // From the last full hour, so that the next 24 are always covered.
-      const from = Math.floor(this.#context.options.now() / HOUR_MS) * HOUR_MS;
-      return this.#calendar.syncCalendarWindow({
-        from: new Date(from).toISOString(),
-        to: new Date(from + REMINDER_WINDOW_MS).toISOString(),
-      });
-    });
+    this.#loop(COMING_EVENTS, CALENDAR_BACKGROUND_POLL_MS, () => this.#readComingEvents());
   }
 
   async invoke({ method, input }: MailCalendarInvocation): Promise<unknown> {
@@ -120,9 +116,13 @@ export class MailCalendarService {
     return this.#disposal ? [] : this.#calendar.upcomingEvents(range);
   }
 
-  /** After the computer has slept, mail may be due that its timer does not know of. */
+  /** While the computer slept, its timers stood still, but mail has come due and meetings may have been moved. */
   wake(): void {
+    const context = this.#context;
     this.#sender.armOutbox();
+    const isLate = context.isStale(this.#comingEventsReadAt, CALENDAR_BACKGROUND_POLL_MS);
+    if (isLate && this.#loops.has(COMING_EVENTS))
+      void context.background(context.track(COMING_EVENTS, () => this.#readComingEvents()));
   }
 
   /** Settles when nothing is under way. */
@@ -139,6 +139,17 @@ export class MailCalendarService {
       this.#context.store.close();
     })();
     return this.#disposal;
+  }
+
+  async #readComingEvents(): Promise<void> {
+    const context = this.#context;
+    // From the last full hour, so that the next 24 are always covered.
+    const from = Math.floor(context.options.now() / HOUR_MS) * HOUR_MS;
+    await this.#calendar.syncCalendarWindow({
+      from: new Date(from).toISOString(),
+      to: new Date(from + REMINDER_WINDOW_MS).toISOString(),
+    });
+    this.#comingEventsReadAt = context.now();
   }
 
   #syncPage(scope: AccountScope, force: boolean): Promise<void> {
