@@ -11,6 +11,7 @@ import {
 } from './identifiers.ts';
 import { questionText } from './messages.ts';
 
+export const MAX_QUESTIONS = 20;
 export const MAX_QUESTION_OPTIONS = 20;
 /** The most approvals, and the most questions, that one chat can wait for. */
 export const MAX_PENDING_INTERACTIONS = 100;
@@ -35,7 +36,7 @@ export const questionRecord = z.strictObject({
   ...ask,
   messageId: HarnessMessageIdSchema.nullable(),
   toolCallId: HarnessToolCallIdSchema.nullable(),
-  questions: z.array(HarnessQuestionSchema).min(1).max(20),
+  questions: z.array(HarnessQuestionSchema).min(1).max(MAX_QUESTIONS),
   createdAt: timestamp,
 });
 

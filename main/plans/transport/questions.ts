@@ -1,11 +1,29 @@
+import { HarnessToolCallIdSchema } from '../../contracts/harness/identifiers.ts';
+import { MAX_QUESTION_OPTIONS, MAX_QUESTIONS } from '../../contracts/harness/questions.ts';
 import type { TransportEvent, TransportQuestion } from '../../harness/engine-transport.ts';
 import type { Clock } from '../../support/clock.ts';
-import type { PlanAnswers, PlanQuestionRequest } from '../runners/runner.ts';
+import type { PlanAnswers, PlanQuestion, PlanQuestionRequest } from '../runners/runner.ts';
 import { newId } from './messages.ts';
+
+const UNNAMED = 'Question';
+const SKIP = { label: 'Skip this question', description: '' };
 
 interface Pending {
   readonly question: TransportQuestion;
   readonly resolve: (answers: PlanAnswers | null) => void;
+}
+
+/** A question that no card can show would keep its turn waiting for ever. */
+function showable({ header, question, options, multiple, custom }: PlanQuestion): PlanQuestion {
+  const title = header.trim() || UNNAMED;
+  const labelled = options.filter(({ label }) => label.trim()).slice(0, MAX_QUESTION_OPTIONS);
+  return {
+    header: title,
+    question: question.trim() || title,
+    options: labelled.length > 0 ? labelled : [SKIP],
+    multiple,
+    custom: custom || labelled.length === 0,
+  };
 }
 
 /** The questions that running turns have put to the member. They are never stored. */
@@ -25,11 +43,17 @@ export class PendingQuestions {
     { callId, questions }: PlanQuestionRequest,
     signal: AbortSignal,
   ): Promise<PlanAnswers | null> {
-    if (signal.aborted) return null;
-    const { sessionId, id: messageId } = reply;
-    const question = { id: newId('que'), sessionId, messageId, callId, createdAtMs: this.#now(), questions };
+    if (signal.aborted || questions.length === 0) return null;
+    const question = {
+      id: newId('que'),
+      sessionId: reply.sessionId,
+      messageId: reply.id,
+      callId: HarnessToolCallIdSchema.safeParse(callId).data ?? null,
+      createdAtMs: this.#now(),
+      questions: questions.slice(0, MAX_QUESTIONS).map(showable),
+    };
     const { promise, resolve } = Promise.withResolvers<PlanAnswers | null>();
-    const reject = () => this.settle(sessionId, question.id, null);
+    const reject = () => this.settle(reply.sessionId, question.id, null);
     this.#pending.set(question.id, { question, resolve });
     signal.addEventListener('abort', reject);
     this.#emit({ type: 'question.requested', question });

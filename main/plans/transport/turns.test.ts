@@ -1,5 +1,6 @@
 import { setImmediate } from 'node:timers/promises';
 import { expect, test } from 'vitest';
+import { toQuestion } from '../../harness/adapter/interactions.ts';
 import { PlanCliUnavailableError } from '../errors.ts';
 import { EMPTY_USAGE } from '../runners/runner.ts';
 import { PLAN_STALL_TIMEOUT_MS } from '../runners/stall-watch.ts';
@@ -64,6 +65,20 @@ test('a stop keeps what was streamed, closes the tools and the question, and dro
   expect((await lastReply(plan)).parts[1]).toMatchObject({ state: { status: 'failed', error: 'Stopped.' } });
   expect(plan.events.slice(-3)).toMatchObject([{ resolution: 'rejected' }, {}, { state: 'idle' }]);
   expect(plan.usage).toMatchObject([{ status: 'cancelled', failureCode: null, appSessionId: CHAT }]);
+});
+
+test.for([
+  ['no options', [{ ...QUESTION, custom: false }]],
+  ['blank texts', [{ ...QUESTION, header: ' ', question: '', options: [{ label: ' ', description: '' }] }]],
+  ['too much', Array(21).fill({ ...QUESTION, options: Array(21).fill({ label: 'A', description: '' }) })],
+] as const)('a question with %s gets a card that can be answered', async ([, questions]) => {
+  const plan = new ScriptedPlan();
+  const { sink, signal } = await plan.send('one');
+  const answer = sink.question({ callId: 'odd/id==', questions }, signal);
+  const [asked] = await plan.transport.listQuestions({ sessionId: CHAT });
+  expect(toQuestion(CHAT, asked!).questions[0]).toMatchObject({ question: expect.stringMatching(/\w/) });
+  await plan.transport.replyToQuestion({ sessionId: CHAT, questionId: asked!.id, answers: [['A']] });
+  expect(await answer).toEqual([['A']]);
 });
 
 test.for<[string, (plan: ScriptedPlan) => Promise<void>, object, string?]>([
