@@ -1,16 +1,13 @@
 import { Forward, Reply, ReplyAll } from 'lucide-react';
-import { useEffect, useEffectEvent, useRef, useState } from 'react';
-import { MAIL_CALENDAR_LIMITS as LIMITS } from '../../../../main/contracts/mail/fields.ts';
-import type { MailAccount, MailMessage, MailThread } from '../../../../main/contracts/mail/mail-records.ts';
+import { useRef, useState } from 'react';
+import type { MailAccount, MailThread } from '../../../../main/contracts/mail/mail-records.ts';
 import { useDraft } from '../../../app/drafts.tsx';
-import { Cell, useCell } from '../../../data/cell.ts';
-import { useKept } from '../../../data/kept.tsx';
 import { useTexts } from '../../../i18n/context.tsx';
 import { Button } from '../../../parts/button.tsx';
 import { focusIfLost } from '../../../parts/focus.ts';
-import { useCall } from '../../mail-calendar/calls.ts';
 import { Composer, Note } from './composer.tsx';
-import { answerTo, LetterSchema, needsAttachments, type Letter } from './letter.ts';
+import { useForwardedFiles } from './forwarded-files.tsx';
+import { answerTo, LetterSchema, type Letter } from './letter.ts';
 import css from './writing.module.css';
 
 const MODES = [
@@ -22,7 +19,7 @@ const AnswerSchema = LetterSchema.nullable();
 
 /** The answer at a conversation's lower edge. It keeps its place until it is sent or discarded. */
 export function Answer({ account, thread }: { readonly account: MailAccount; readonly thread: MailThread }) {
-  const { t, region } = useTexts();
+  const { t } = useTexts();
   const draftKey = `mail:answer:${account.id}:${thread.summary.id}`;
   const {
     draft: letter,
@@ -32,9 +29,13 @@ export function Answer({ account, thread }: { readonly account: MailAccount; rea
     draftWarning,
   } = useDraft(draftKey, AnswerSchema, () => null);
   const source = thread.messages.find(({ id }) => id === letter?.sourceMessageId);
-  const isFetching = useForwardedFiles(draftKey, account, letter, source, (change) =>
-    changeDraft((current) => current && change(current)),
-  );
+  const writing = {
+    draftKey,
+    account,
+    letter,
+    change: (edit: (current: Letter) => Letter) => changeDraft((current) => current && edit(current)),
+  };
+  const { isWaiting, notes } = useForwardedFiles(writing, source);
   const [wasBegunHere, setBegunHere] = useState(false);
   const buttons = useRef<HTMLDivElement>(null);
   const newest = thread.messages.findLast((message) => !message.draft);
@@ -61,7 +62,6 @@ export function Answer({ account, thread }: { readonly account: MailAccount; rea
       </div>
     );
   }
-  const missing = letter.forwarded?.missing ?? [];
   return (
     <div role="group" aria-label={t(`mail.modes.${letter.mode}`)} className={css.answer}>
       <Composer
@@ -69,7 +69,7 @@ export function Answer({ account, thread }: { readonly account: MailAccount; rea
         provider={account.provider}
         letter={letter}
         autoFocus={wasBegunHere}
-        isWaiting={isFetching}
+        isWaiting={isWaiting}
         onChange={setDraft}
         onDone={() => {
           clearDraft();
@@ -77,43 +77,9 @@ export function Answer({ account, thread }: { readonly account: MailAccount; rea
         }}
       >
         {!source && <Note>{t('mail.sourceGone')}</Note>}
-        {isFetching && <Note>{t('mail.fetchingAttachments')}</Note>}
-        {missing.length > 0 && (
-          <Note>{t('mail.attachmentsMissing', { names: new Intl.ListFormat(region).format(missing) })}</Note>
-        )}
+        {notes}
         {draftWarning}
       </Composer>
     </div>
   );
-}
-
-/** Lists the original's files among those of a forward, once no service takes them along by itself. */
-function useForwardedFiles(
-  draftKey: string,
-  account: MailAccount,
-  letter: Letter | null,
-  source: MailMessage | undefined,
-  change: (change: (letter: Letter) => Letter) => void,
-): boolean {
-  const call = useCall();
-  const fetching = useKept(`${draftKey}:fetching`, () => new Cell(false));
-  const isNeeded = letter !== null && source !== undefined && needsAttachments(letter, account, source);
-  const fetchFiles = useEffectEvent(async () => {
-    if (!source || fetching.get()) return;
-    fetching.set(true);
-    const copied = await call('copyAttachments', { accountId: account.id, messageId: source.id });
-    const { paths, missing } = copied.ok
-      ? copied.value
-      : { paths: [], missing: source.attachments.map(({ name }) => name) };
-    change((current) => ({
-      ...current,
-      attachmentPaths: [...current.attachmentPaths, ...paths].slice(0, LIMITS.attachmentPaths),
-      forwarded: { missing },
-    }));
-    fetching.set(false);
-  });
-  useEffect(() => {
-    if (isNeeded) void fetchFiles();
-  }, [isNeeded]);
-  return useCell(fetching) || isNeeded;
 }

@@ -10,6 +10,7 @@ const DetailsSchema = LetterSchema.pick({
   sourceThreadId: true,
   bcc: true,
   attachmentPaths: true,
+  forwarded: true,
 });
 const KeptSchema = z.array(z.object({ id: z.string(), details: DetailsSchema }));
 

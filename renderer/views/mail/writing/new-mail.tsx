@@ -9,6 +9,7 @@ import { Select } from '../../../parts/menu.tsx';
 import { useToast } from '../../../parts/toasts.tsx';
 import { accountName } from '../folders.tsx';
 import { Composer } from './composer.tsx';
+import { useResumedForward } from './forwarded-files.tsx';
 import { blankLetter, hasContent, LetterSchema, type Letter } from './letter.ts';
 import css from './writing.module.css';
 
@@ -22,7 +23,11 @@ export type OpenLetter = (letter: Letter, prepare?: () => Promise<string | null>
 export function useNewMail(accounts: readonly MailAccount[], current: MailAccount) {
   const { t } = useTexts();
   const toast = useToast();
-  const { draft, setDraft, clearDraft, draftWarning } = useDraft(DRAFT_KEY, NewLetterSchema, () => null);
+  const { draft, setDraft, changeDraft, clearDraft, draftWarning } = useDraft(
+    DRAFT_KEY,
+    NewLetterSchema,
+    () => null,
+  );
   const [isOpen, setOpen] = useState(false);
   const [replacing, setReplacing] = useState<{ readonly replace: () => Promise<string | null> } | null>(null);
   const isBegun = draft !== null && hasContent(draft);
@@ -43,6 +48,12 @@ export function useNewMail(accounts: readonly MailAccount[], current: MailAccoun
 
   const account = accounts.find(({ id }) => id === draft?.accountId) ?? current;
   const letter = { ...(draft ?? blankLetter(account.id)), accountId: account.id };
+  const { isWaiting, notes } = useResumedForward({
+    draftKey: DRAFT_KEY,
+    account,
+    letter: isOpen ? letter : null,
+    change: (edit) => changeDraft((current) => current && edit(current)),
+  });
   const dialog = replacing ? (
     <Confirmation
       critical
@@ -73,12 +84,14 @@ export function useNewMail(accounts: readonly MailAccount[], current: MailAccoun
           draftKey={DRAFT_KEY}
           provider={account.provider}
           letter={letter}
+          isWaiting={isWaiting}
           onChange={setDraft}
           onDone={() => {
             clearDraft();
             close();
           }}
         >
+          {notes}
           {draftWarning}
         </Composer>
         <IconButton
