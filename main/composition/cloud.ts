@@ -49,6 +49,7 @@ interface CloudCompositionOptions {
   readonly allowDevelopmentSignIn: boolean;
   readonly record: RecordDiagnostic;
   readonly secretCipher: SecretsPort;
+  readonly readBootId: () => Promise<string | null>;
   readonly platform: HostSystem;
   readonly desktopAuthCallbackUrl: string;
   readonly browserSignInPresentation: BrowserSignInPresentation;
@@ -99,7 +100,8 @@ export function createDesktopCloudComposition(options: CloudCompositionOptions):
       }),
   });
   const projectionRoot = path.join(options.userDataPath, 'agent-projection');
-  const localData = createLocalData(cloud, { ...options, projectionRoot });
+  const onRefusal = () => void session.accessRefused();
+  const localData = createLocalData(cloud, { ...options, projectionRoot, onRefusal });
   const browserSignIn = createBrowserSignIn(options, configuration, cloud, fetch);
   const connectorCredentials = new SafeStorageLocalConnectorCredentialStore(
     path.join(options.userDataPath, 'private', 'local-connector-credentials.bin'),

@@ -1,5 +1,6 @@
 import path from 'node:path';
 import type { CloudSupabaseClient } from '../cloud-client/client.ts';
+import { CloudSupabaseError } from '../cloud/errors.ts';
 import { emitOperationDiagnostic } from '../support/request-diagnostics.ts';
 import { safeErrorDetails } from '../contracts/diagnostics/error-details.ts';
 import type { RecordDiagnostic } from '../contracts/diagnostics/events.ts';
@@ -12,16 +13,20 @@ import {
 interface LocalDataOptions {
   readonly userDataPath: string;
   readonly projectionRoot: string;
+  readonly readBootId: () => Promise<string | null>;
   readonly record: RecordDiagnostic;
+  /** The backend answered, and does not let the member read the organization's data. */
+  readonly onRefusal: () => void;
 }
 
 export function createLocalData(
   cloud: CloudSupabaseClient,
-  { userDataPath, projectionRoot, record }: LocalDataOptions,
+  { userDataPath, projectionRoot, readBootId, record, onRefusal }: LocalDataOptions,
 ): DesktopLocalDataRuntime {
   return new DesktopLocalDataRuntime({
     cacheRoot: path.join(userDataPath, 'collaborative-cache'),
     projectionRoot,
+    readBootId,
     remote: cacheRefreshSource(cloud, (from, to) =>
       emitOperationDiagnostic(record, {
         level: 'warning',
@@ -43,7 +48,10 @@ export function createLocalData(
         attributes: safeErrorDetails(error),
       }),
     onAchievementError: (error) => reportAchievementFailure(record, 'achievement_local_unavailable', error),
-    onRefreshError: (stage, error) => reportRefreshFailure(record, `${stage}-failed`, error),
+    onRefreshError(stage, error) {
+      reportRefreshFailure(record, `${stage}-failed`, error);
+      if (isRefusal(error)) onRefusal();
+    },
     onSupersededCacheRemoval: ({ removed, bytes, kept }) => {
       const reasons = [...new Set(kept.map(({ reason }) => reason))];
       emitOperationDiagnostic(record, {
@@ -64,12 +72,15 @@ export function createLocalData(
 /** Keeps the open organization's copy up to date. Returns the schedule, which runs already. */
 export function keepLocalDataFresh(
   localData: DesktopLocalDataRuntime,
-  record: RecordDiagnostic,
+  { record, onRefusal }: Pick<LocalDataOptions, 'record' | 'onRefusal'>,
   recheckDisplayData: () => Promise<void>,
 ): DesktopLocalDataRefreshLifecycle {
   const schedule = new DesktopLocalDataRefreshLifecycle({
     localData,
-    onRefreshFailure: (reason, error) => reportRefreshFailure(record, `${reason}-refresh-unavailable`, error),
+    onRefreshFailure(reason, error) {
+      reportRefreshFailure(record, `${reason}-refresh-unavailable`, error);
+      if (isRefusal(error)) onRefusal();
+    },
     onBackstop: () => void recheckDisplayData(),
   });
   schedule.start();
@@ -84,6 +95,10 @@ export function reportAchievementFailure(record: RecordDiagnostic, code: string,
     attributes: safeErrorDetails(error),
     coalesce: true,
   });
+}
+
+function isRefusal(error: unknown): boolean {
+  return error instanceof CloudSupabaseError && error.code === 'permission_denied';
 }
 
 function reportRefreshFailure(record: RecordDiagnostic, code: string, error: unknown): void {

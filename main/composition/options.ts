@@ -54,6 +54,8 @@ export interface ProductionApplicationOptions {
   readonly presence: SystemPresence;
   /** Times the passes, waits and deadlines of agent tasks. */
   readonly taskClock: { readonly now: Clock; readonly scheduler: Scheduler };
+  /** Names the system's current boot; null where that cannot be told. */
+  readonly readBootId: () => Promise<string | null>;
   readonly secretCipher: SecretsPort;
   readonly fileDialogs: FileDialogs;
   /** Where web sites and previews run, and the product window that shows them. */

@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import process from 'node:process';
 import { expect, test } from 'vitest';
+import { readBootId } from './boot.ts';
 import { createMetrics } from './metrics.ts';
 import { claimSystem, languagesOf } from './system.ts';
 
@@ -21,6 +22,10 @@ test('only a checkout can claim to be another system, and only one that exists',
   expect(claimSystem(false, wish).system).toBe('win32');
   expect(claimSystem(true, wish).system).toBe(claimSystem(true, {}).system);
   expect(() => claimSystem(false, { OSTREL_HOST_STANDIN: 'amiga-68k' })).toThrow('darwin or win32');
+});
+
+test('this system names its boot', async () => {
+  expect(await readBootId()).not.toBeNull();
 });
 
 test('the process figures cover this process and what it started, with the work since the last reading', async () => {

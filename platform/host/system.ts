@@ -2,7 +2,9 @@ import { readFileSync } from 'node:fs';
 import { release } from 'node:os';
 import path from 'node:path';
 import process from 'node:process';
+import { once } from '../../main/support/once.ts';
 import type { HostArchitecture, HostPort, HostSystem } from '../ports.ts';
+import { readBootId } from './boot.ts';
 
 /** What a Linux machine stands for: it shares macOS's paths, modes and signals, and that system's programs exist for arm64. */
 const STANDIN = { system: 'darwin', architecture: 'arm64', version: '15.0' } as const;
@@ -80,6 +82,7 @@ export function createHost(options: HostOptions): HostPort {
     get shellVersion() {
       return options.shellVersion();
     },
+    bootId: once(readBootId),
     languages() {
       const scripted = options.scriptedLanguages();
       if (scripted !== null) return scripted;

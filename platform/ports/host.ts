@@ -17,6 +17,8 @@ export interface HostPort {
   readonly scriptRuntimeVersion: string;
   /** Fixed by the build output, never by an environment variable. */
   readonly packaged: boolean;
+  /** Names the time since the system was started; null where it does not tell. */
+  bootId(): Promise<string | null>;
   /** Preferred languages in order, read afresh at each call. */
   languages(): readonly string[];
   /** From the system's own network settings; none where only the environment tells of proxies. */

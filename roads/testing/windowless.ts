@@ -62,6 +62,7 @@ export async function startWindowless(
       harnessRuntime: createEngineRuntime(engine, signal),
       platform: 'darwin',
       nativePlatform: process.platform,
+      readBootId: async () => null,
       mode: 'development',
       environment: { ...environment, OSTREL_DEVELOPMENT_MEMORY_PASS: 'off' },
       downloadsPath: path.join(homePath, 'Downloads'),

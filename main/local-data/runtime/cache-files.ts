@@ -2,7 +2,7 @@ import { readdir, rename } from 'node:fs/promises';
 import path from 'node:path';
 import { lstatIfPresent } from '../../support/link-free-path.ts';
 import { ignoreMissing } from '../../support/missing-file.ts';
-import { isFirstLoadUnfinished } from '../cache/first-load.ts';
+import { isFirstLoadTorn, isFirstLoadUnfinished } from '../cache/first-load.ts';
 import { hasTaskIndexes } from '../cache/task-indexes.ts';
 import { importLegacyDeviceState } from '../device/durable.ts';
 import { CURRENT_LOCAL_DATA_SCHEMA_VERSION } from '../schema/cache-migrations.ts';
@@ -20,7 +20,7 @@ const CACHE_FILE = /^cache-v([1-9]\d*)\.sqlite3$/;
  * its values win. A file that cannot be read holds nothing to save.
  */
 export async function preserveDeviceState(
-  { openConnection, report }: RuntimeServices,
+  services: RuntimeServices,
   durable: SqliteConnection,
   folder: string,
 ): Promise<void> {
@@ -28,7 +28,7 @@ export async function preserveDeviceState(
   for (const name of await cacheFiles(folder)) {
     const identity = `${account}/${path.basename(folder)}/${name}`;
     try {
-      const source = openConnection(path.join(folder, name));
+      const source = openCacheFile(services, path.join(folder, name));
       try {
         importLegacyDeviceState(source, durable, identity);
       } finally {
@@ -36,7 +36,7 @@ export async function preserveDeviceState(
       }
     } catch (error) {
       if (!isUnusableDatabase(error)) throw error;
-      report('refresh', error);
+      services.report('refresh', error);
     }
   }
 }
@@ -63,20 +63,38 @@ export async function promoteOlderCache({
   }
 }
 
-/** A new build may look tasks up in other ways: over many of them, its indexes take seconds. */
-export async function convertCacheInPlace(
-  { openConnection }: RuntimeServices,
+/**
+ * Removes a file that may be torn, and brings that of an older build to this one's form: it may look tasks up in other
+ * ways, and over many of them its indexes take seconds.
+ */
+export async function prepareCacheInPlace(
+  services: RuntimeServices,
   { databasePath }: OrganizationCacheLocation,
 ): Promise<void> {
   if ((await lstatIfPresent(databasePath)) === null) return;
-  const connection = openConnection(databasePath);
+  const connection = openCacheFile(services, databasePath);
+  let isTorn: boolean;
   let isConverted: boolean;
   try {
-    isConverted = isFirstLoadUnfinished(connection) || hasTaskIndexes(connection);
+    isTorn = await isFirstLoadTorn(connection, services.readBootId);
+    isConverted = isTorn || hasTaskIndexes(connection);
   } finally {
     connection.close();
   }
-  if (!isConverted) await convertCacheAside(databasePath);
+  if (isTorn) await removeDatabase(databasePath);
+  else if (!isConverted) await convertCacheAside(databasePath);
+}
+
+function openCacheFile({ openConnection }: RuntimeServices, file: string): SqliteConnection {
+  const connection = openConnection(file);
+  try {
+    // Closing it folds the log in, and would wait until the disk has all that the load has written.
+    if (isFirstLoadUnfinished(connection)) connection.exec('PRAGMA synchronous = OFF');
+    return connection;
+  } catch (error) {
+    connection.close();
+    throw error;
+  }
 }
 
 /** The scope's plain cache files that this build knows, newest first. */

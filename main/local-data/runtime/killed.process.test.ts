@@ -1,4 +1,4 @@
-import { fork } from 'node:child_process';
+import { fork, type ChildProcess } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { mkdtemp, rename, rm } from 'node:fs/promises';
@@ -9,6 +9,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { CACHE_FEED_V6_COLLECTIONS } from '../../cloud/cache-protocol.ts';
 import type { CacheCursor } from '../../contracts/cloud/local-data.ts';
 import type { CacheRecordPage } from '../cache/records.ts';
+import { PAGE_READS, wrapReads, type CacheRefreshSource, type RefreshRead } from '../refresh/source.ts';
 import { organizationDirectories } from '../scope/folders.ts';
 import { DATABASE_COMPANIONS } from '../scope/superseded-files.ts';
 import type { CloudAnswer, DeviceMessage, DeviceTask } from '../testing/busy-device.ts';
@@ -17,16 +18,36 @@ import { ModelCloud } from '../testing/model-cloud.ts';
 import { noteAddress } from '../testing/notes.ts';
 import { PROTOCOLS, servedBy } from '../testing/protocols.ts';
 import { SeededRandom } from '../testing/random.ts';
+import type { DesktopLocalDataRuntimeOptions } from './options.ts';
 import { DesktopLocalDataRuntime } from './runtime.ts';
 
 const KILLS = process.env['OSTREL_TRIALS'] === 'full' ? 100 : 5;
 const COLLECTIONS = ['tasks', 'workflows', 'skills'] as const;
+const BOOT_ID = 'boot';
 
 let folder: string;
 beforeEach(async () => {
   folder = await mkdtemp(path.join(tmpdir(), 'killed-'));
 });
 afterEach(() => rm(folder, { recursive: true, force: true }));
+
+function startDevice(task: Pick<DeviceTask, 'protocol' | 'seed'>): ChildProcess {
+  const program = path.join(import.meta.dirname, '../testing/busy-device.ts');
+  const whole: DeviceTask = { ...task, folder, scope, bootId: BOOT_ID };
+  return fork(program, [JSON.stringify(whole)], { execArgv: [] });
+}
+
+const startRuntime = (remote: CacheRefreshSource, more: Partial<DesktopLocalDataRuntimeOptions> = {}) =>
+  new DesktopLocalDataRuntime({
+    cacheRoot: path.join(folder, 'cache'),
+    projectionRoot: path.join(folder, 'projection'),
+    remote,
+    readBootId: async () => BOOT_ID,
+    ...more,
+  });
+
+const readFrom = (cloud: ModelCloud, name: string, input: readonly unknown[]) =>
+  (cloud[name as RefreshRead] as (...values: readonly unknown[]) => Promise<unknown>)(...input);
 
 /** The cloud, the devices that are killed, and what they said they had stored. */
 class Trial {
@@ -42,9 +63,7 @@ class Trial {
   async killDevice(): Promise<void> {
     if (this.#random.chance(4)) await this.#ageCache();
     const protocol = this.#random.pick(PROTOCOLS);
-    const task: DeviceTask = { folder, scope, protocol, seed: this.#random.below(1_000_000) };
-    const program = path.join(import.meta.dirname, '../testing/busy-device.ts');
-    const device = fork(program, [JSON.stringify(task)], { execArgv: [] });
+    const device = startDevice({ protocol, seed: this.#random.below(1_000_000) });
     const ended = once(device, 'exit');
     let messages = 1 + this.#random.below(400);
     device.on('message', (message: DeviceMessage) => {
@@ -59,10 +78,7 @@ class Trial {
 
   /** As the next start finds it: it opens, catches up and has everything. */
   async check(): Promise<void> {
-    const runtime = new DesktopLocalDataRuntime({
-      cacheRoot: path.join(folder, 'cache'),
-      projectionRoot: path.join(folder, 'projection'),
-      remote: servedBy(this.#random.pick(PROTOCOLS), this.#cloud),
+    const runtime = startRuntime(servedBy(this.#random.pick(PROTOCOLS), this.#cloud), {
       libraryUsageDelivery: { ingestLibraryUsageEvents: async (events) => this.#ingest(events) },
     });
     const { signal } = new AbortController();
@@ -112,8 +128,7 @@ class Trial {
     try {
       if (name === 'command') return { number, value: this.#save() };
       if (name === 'ingest') return { number, value: this.#ingest(input[0] as never) };
-      const read = this.#cloud[name as 'readPage'].bind(this.#cloud) as (...values: unknown[]) => unknown;
-      return { number, value: await read(...input) };
+      return { number, value: await readFrom(this.#cloud, name, input) };
     } catch {
       return { number, failed: true };
     }
@@ -157,3 +172,38 @@ test(
   },
   KILLS * 60_000,
 );
+
+const PAGES = 100;
+
+test.each([
+  ['goes on where it was', BOOT_ID, PAGES / 2],
+  // What was written may not have reached the disk.
+  ['starts anew after a crash of the system', 'next boot', PAGES],
+])('a first load that is killed %s', async (_, bootId, left) => {
+  const cloud = new ModelCloud(scope);
+  for (let index = 0; index < PAGES * 20; index += 1) cloud.save('tasks', randomUUID(), { index });
+  const device = startDevice({ protocol: 'v6', seed: 1 });
+  let pages = 0;
+  device.on('message', (message: DeviceMessage) => {
+    if (message.kind !== 'call') return;
+    const { number, name, input } = message;
+    pages += name === 'readFeedBootstrap' ? 1 : 0;
+    if (pages > PAGES / 2) device.kill('SIGKILL');
+    else void readFrom(cloud, name, input).then((value) => device.send({ number, value }));
+  });
+  expect(await once(device, 'exit')).toEqual([null, 'SIGKILL']);
+
+  pages = 0;
+  const counted = wrapReads(cloud, (read, signal, call) => {
+    pages += PAGE_READS.has(read) ? 1 : 0;
+    return call(signal);
+  });
+  const runtime = startRuntime(counted, { readBootId: async () => bootId });
+  const { signal } = new AbortController();
+  expect(await runtime.activate(scope, signal)).toMatchObject({ phase: 'fresh' });
+  const ids = runtime.access?.cache.listRecordIds({ scope, collection: 'tasks', limit: PAGES * 20 });
+  expect(ids).toHaveLength(PAGES * 20);
+  // Beside them, one for each other collection, and those that waited to be stored together.
+  expect(Math.abs(pages - left)).toBeLessThan(PAGES / 4);
+  await runtime.shutdown();
+});

@@ -2,7 +2,7 @@ import type { JsonLimits } from '../../support/canonical-json.ts';
 import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { timestamp } from '../../support/clock.ts';
 import { AutomationStore } from '../automations/store.ts';
-import { beginFirstLoad, isFirstLoadUnfinished } from '../cache/first-load.ts';
+import { beginFirstLoad, isFirstLoadUnfinished, USUAL_SETTINGS } from '../cache/first-load.ts';
 import { SqliteLocalCacheRepository } from '../cache/repository.ts';
 import { SqliteDeviceStateRepository, type DeviceStateCodec } from '../device/state-store.ts';
 import { WORKFLOW_DRAFTS } from '../device/workflow-drafts.ts';
@@ -12,11 +12,11 @@ import {
   organizationDirectories,
   prepareOrganizationCacheLocation,
 } from '../scope/folders.ts';
-import { removeDatabase, setDatabaseAside } from '../scope/set-aside.ts';
+import { setDatabaseAside } from '../scope/set-aside.ts';
 import type { SqliteConnection } from '../sqlite/connection.ts';
 import { UsageOutboxes } from '../usage/outboxes.ts';
 import type { ActiveScope } from './active-scope.ts';
-import { convertCacheInPlace, preserveDeviceState, promoteOlderCache } from './cache-files.ts';
+import { prepareCacheInPlace, preserveDeviceState, promoteOlderCache } from './cache-files.ts';
 import { isUnusableDatabase } from './errors.ts';
 import { ReceiptJournal } from './receipt-journal.ts';
 import { RefreshPositionStore } from './refresh-position.ts';
@@ -106,9 +106,12 @@ async function openCache(
   const schemaVersion = CURRENT_LOCAL_DATA_SCHEMA_VERSION;
   const location = await prepareOrganizationCacheLocation({ root, scope, schemaVersion });
   await promoteOlderCache(location);
-  await convertCacheInPlace(services, location);
-  const connection = await openCacheDatabase(services, location.databasePath);
+  await prepareCacheInPlace(services, location);
+  const connection = services.openConnection(location.databasePath);
   try {
+    // A task takes two or three kilobytes and would need a page of its own beside each of the usual ones. The size
+    // counts for new files only.
+    connection.exec(`PRAGMA page_size = 16384; ${USUAL_SETTINGS}`);
     applyLocalDataMigrations(connection);
     const cache = new SqliteLocalCacheRepository(connection);
     const cacheState = new SqliteDeviceStateRepository(connection);
@@ -120,8 +123,8 @@ async function openCache(
       cacheState.set({ ...address, value: true, updatedAt: timestamp(services.now) });
     }
     cache.clearUnconfirmedOverlays(scope);
-    const isFirstLoad = cache.activeGeneration(scope) === null;
-    if (isFirstLoad) beginFirstLoad(connection);
+    const isFirstLoad = cache.activeGeneration(scope) === null || isFirstLoadUnfinished(connection);
+    if (isFirstLoad) await beginFirstLoad(connection, services.readBootId);
     const deviceState = new SqliteDeviceStateRepository(durable, undefined, NAMESPACE_LIMITS);
     return {
       scope,
@@ -139,29 +142,4 @@ async function openCache(
     connection.close();
     throw error;
   }
-}
-
-async function openCacheDatabase(
-  { openConnection }: RuntimeServices,
-  file: string,
-): Promise<SqliteConnection> {
-  const connection = openConnection(file);
-  try {
-    if (!isFirstLoadUnfinished(connection)) return withRecordSizedPages(connection);
-  } catch (error) {
-    connection.close();
-    throw error;
-  }
-  connection.close();
-  await removeDatabase(file);
-  return withRecordSizedPages(openConnection(file));
-}
-
-/**
- * A task takes two or three kilobytes and would need a page of its own beside each of the usual ones. The size counts for
- * new files only. The log is folded in after as many bytes as usual.
- */
-function withRecordSizedPages(connection: SqliteConnection): SqliteConnection {
-  connection.exec('PRAGMA page_size = 16384; PRAGMA wal_autocheckpoint = 250');
-  return connection;
 }

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { systemClock, type Clock } from '../../support/clock.ts';
 import { systemScheduler, type Scheduler } from '../../support/deadline.ts';
 import { assertSafeStorageRoot } from '../../support/storage-path.ts';
+import type { ReadBootId } from '../cache/first-load.ts';
 import type { ProjectionCollection } from '../projection/documents.ts';
 import { AgentProjection } from '../projection/publisher.ts';
 import { boundedRefreshSource } from '../refresh/deadlines.ts';
@@ -31,6 +32,8 @@ export interface DesktopLocalDataRuntimeOptions {
   /** The achievement database could not be opened; the scope runs without it. */
   readonly onAchievementError?: (error: unknown) => void;
   readonly onSupersededCacheRemoval?: (removal: SupersededCacheRemoval) => void;
+  /** Without it a first load that was killed starts anew. */
+  readonly readBootId?: ReadBootId;
   readonly now?: Clock;
   readonly createId?: () => string;
   readonly openConnection?: (file: string) => SqliteConnection;
@@ -59,6 +62,7 @@ export function runtimeServices(options: DesktopLocalDataRuntimeOptions): Runtim
     receipts: new ReceiptCounter(),
     now,
     createId,
+    readBootId: options.readBootId ?? (async () => null),
     openConnection: options.openConnection ?? ((file) => SqliteConnection.open(file)),
     report: guarded(options.onRefreshError),
     onAchievementError: guarded(options.onAchievementError),

@@ -1,4 +1,5 @@
 import type { Scheduler } from '../../support/deadline.ts';
+import type { ReadBootId } from '../cache/first-load.ts';
 import type { AgentProjection } from '../projection/publisher.ts';
 import type { CacheRefreshSource } from '../refresh/source.ts';
 import type { SupersededCacheRemoval } from '../scope/superseded-files.ts';
@@ -15,6 +16,7 @@ export interface RuntimeServices extends UsageServices {
   readonly projections: AgentProjection;
   readonly receipts: ReceiptCounter;
   readonly scheduler: Scheduler;
+  readonly readBootId: ReadBootId;
   /** In milliseconds since 1970. */
   readonly createId: () => string;
   readonly report: (stage: ReportedStage, cause: unknown) => void;

@@ -16,6 +16,7 @@ export interface DeviceTask {
   readonly scope: LocalDataScope;
   readonly protocol: CacheRefreshProtocol;
   readonly seed: number;
+  readonly bootId: string;
 }
 
 export type DeviceMessage =
@@ -29,7 +30,7 @@ export type DeviceMessage =
 
 export type CloudAnswer = { readonly number: number; readonly value?: unknown; readonly failed?: true };
 
-const { folder, scope, protocol, seed } = JSON.parse(process.argv[2] ?? '{}') as DeviceTask;
+const { folder, scope, protocol, seed, bootId } = JSON.parse(process.argv[2] ?? '{}') as DeviceTask;
 const random = new SeededRandom(seed);
 const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
 const say = (message: DeviceMessage) => process.send?.(message);
@@ -62,6 +63,7 @@ const runtime = new DesktopLocalDataRuntime({
   cacheRoot: path.join(folder, 'cache'),
   projectionRoot: path.join(folder, 'projection'),
   remote: servedBy(protocol, everything),
+  readBootId: async () => bootId,
   libraryUsageDelivery: { ingestLibraryUsageEvents: async (events) => ask('ingest', events) },
 });
 const { signal } = new AbortController();

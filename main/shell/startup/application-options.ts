@@ -59,6 +59,7 @@ export function applicationOptions(
     ),
     platform: host.system,
     nativePlatform: host.native.system,
+    readBootId: () => host.bootId(),
     mode,
     environment,
     downloadsPath: path.join(settings.homePath, path.relative(places.home, places.downloads)),
