@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { ChatScreen } from './testing/chat.ts';
 import { Desktop } from './testing/desktop.ts';
 
 // Two members at work on the same things, each in a window of their own.
@@ -87,4 +88,21 @@ test('a task that one works on changes in front of the other', async () => {
   await jonas.page.find('StaticText', /Somebody else changed this to “Reference 118\/26”/);
   await jonas.page.click('button', 'Take theirs');
   await jonas.page.find('StaticText', 'Reference 118/26');
+});
+
+test('a member who is suspended is told soon, and neither data nor running work stays behind', async () => {
+  const { id: userId, organizationId } = jonas.memberOf('jonas');
+  const runsCommand = async () => (await jonas.processes()).some(({ command }) => command === 'sleep 600');
+  const chat = new ChatScreen(jonas.page);
+  await chat.openNew();
+  await chat.say('run sleep 600 | cat');
+  await expect.poll(runsCommand, PATIENCE).toBe(true);
+  expect(await jonas.filesWith('Pay the import duty')).not.toEqual([]);
+  await mara.control.change({ change: 'suspend_member', organizationId, userId, suspended: true });
+  const told = () => jonas.page.findAll('heading', 'Your access to this organization has ended');
+  await expect.poll(told, { timeout: 60_000 }).toHaveLength(1);
+  await expect.poll(runsCommand, PATIENCE).toBe(false);
+  await expect.poll(() => jonas.filesWith('Pay the import duty'), PATIENCE).toEqual([]);
+  await jonas.page.click('button', 'Try again');
+  await jonas.page.find('button', 'Create an organization');
 });

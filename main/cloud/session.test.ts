@@ -283,9 +283,12 @@ test.each([
   expect(purge.signOut).toHaveBeenCalledWith(MEMBER);
 });
 
-test('a member who lost the selected organization keeps none of its data', async () => {
+test.each([
+  ['at work', true],
+  ['away', false],
+])('a member who lost the selected organization while %s keeps none of its data', async (_, atWork) => {
   const { controller, organizations, purge, store } = sessionFixture({ minutesLeft: 60 });
-  await controller.restore();
+  if (atWork) await controller.restore();
   organizations.bootstrapCurrentUser.mockResolvedValue(memberPage(BOLT));
   const result = await controller.refresh();
   expect(result.snapshot).toMatchObject({ phase: 'authenticated', selectedOrganizationId: null });

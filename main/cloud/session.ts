@@ -9,7 +9,7 @@ import type { CloudAuthSession } from './auth/cloud-session.ts';
 import { succeeded } from './session/command-failure.ts';
 import { SessionCore, type DesktopSessionControllerOptions } from './session/core.ts';
 import { onboard } from './session/onboarding.ts';
-import { createOrganization, hasNewOrganization, selectOrganization } from './session/organizations.ts';
+import { createOrganization, hasOtherAccess, selectOrganization } from './session/organizations.ts';
 import { DesktopSessionControllerError, type SessionErrorCode } from './session/session-errors.ts';
 import { SharedValidation } from './session/shared-validation.ts';
 import { recoverPassword, signInInteractively, signInWithPassword, signOut } from './session/sign-in.ts';
@@ -156,8 +156,14 @@ export class DesktopSessionController {
     );
   }
 
-  hasNewOrganization(): Promise<boolean> {
-    return hasNewOrganization(this.#core);
+  hasOtherAccess(): Promise<boolean> {
+    return hasOtherAccess(this.#core);
+  }
+
+  /** For whoever is refused the selected organization's data: the member may have been removed from it. */
+  async accessRefused(): Promise<void> {
+    this.#core.update({ accessReadAt: 0 });
+    if (await this.hasOtherAccess()) await this.refresh().catch(() => undefined);
   }
 
   selectOrganization(organizationId: string): Promise<DesktopSessionResult> {

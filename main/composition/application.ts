@@ -102,7 +102,10 @@ export class ProductionDesktopApplication implements ApplicationContext {
     // The local copy follows whoever is signed in.
     this.stopFollowingSession = session.subscribe(() => void product.prepareLocalData());
     void product.prepareLocalData();
-    this.productDataRefresh = keepLocalDataFresh(localData, record, () => product.recheckDisplayData());
+    const onRefusal = () => void session.accessRefused();
+    this.productDataRefresh = keepLocalDataFresh(localData, { record, onRefusal }, () =>
+      product.recheckDisplayData(),
+    );
   }
 
   static async create(

@@ -11,6 +11,7 @@ const RETRY_MS = 5_000;
 /** A sign-in or sign-out can end before the window hears that it began, and then nothing else tells of its end. */
 const SETTLING_MS = 500;
 const EXPIRED: AuthState = { kind: 'expired', message: 'The session has ended.' };
+const REMOVED: AuthState = { kind: 'suspended', message: 'Organization access ended.' };
 
 interface AccountAccess {
   readonly state: AuthState;
@@ -71,7 +72,8 @@ export function AccountProvider({ children }: { readonly children: ReactNode }) 
         if (scopeOf(current) !== scopeOf(next)) readings.clear();
         // Who did not ask for it is told why they have to sign in again.
         const wasThere = accountOf(current) !== null || current.kind === 'expired';
-        return next.kind === 'signed_out' && wasThere && !askedFor ? EXPIRED : next;
+        if (next.kind === 'signed_out' && wasThere && !askedFor) return EXPIRED;
+        return hasLostOrganization(current, next) ? REMOVED : next;
       });
     },
     [desktop, readings],
@@ -104,6 +106,12 @@ export function AccountProvider({ children }: { readonly children: ReactNode }) 
       {children}
     </AccountContext>
   );
+}
+
+function hasLostOrganization(current: AuthState, next: AuthState): boolean {
+  const left = accountOf(current)?.organizationId;
+  if (left === undefined || next.kind !== 'organization_required') return false;
+  return !next.organizations.some(({ id }) => id === left);
 }
 
 function scopeOf(state: AuthState): string | null {

@@ -9,7 +9,7 @@ import { useNavigation } from './route.tsx';
 export function useAutoRefresh(): void {
   const { cloud, health } = useRuntime();
   const { view, taskId, workflowId } = useNavigation().route;
-  const account = useAccountAccess();
+  const { reload } = useAccountAccess();
   const refresh = useEffectEvent(() => {
     // Otherwise the runtime is refreshing already, or retrying, which may take a minute to notice the cloud's return.
     if (health?.cache === 'fresh' || cloud.unreachable.get()) cloud.refreshThrottled();
@@ -18,13 +18,18 @@ export function useAutoRefresh(): void {
   const onReturn = useEffectEvent(() => {
     refresh();
     // The member may have joined an organization elsewhere.
-    if (health?.cloud === 'online') void account.reload();
+    if (health?.cloud === 'online') void reload();
   });
   useEffect(() => {
     const onFocus = () => onReturn();
     window.addEventListener('focus', onFocus);
     return () => window.removeEventListener('focus', onFocus);
   }, []);
+  // An organization's data is closed once the member has no access to it any more.
+  const hasNoData = health?.cacheUpdatedAt === null;
+  useEffect(() => {
+    if (hasNoData) void reload();
+  }, [hasNoData, reload]);
   useEffect(() => {
     const onNetwork = () => void cloud.networkChanged();
     window.addEventListener('online', onNetwork);

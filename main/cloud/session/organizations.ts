@@ -13,16 +13,18 @@ const ACCESS_FRESH_MS = 10_000;
 const ACCESS_CHECK_TIMEOUT_MS = 2_000;
 
 /**
- * Whether the member has joined an organization since the session was confirmed; false when that cannot be told quickly.
- * Unlike a validation, it holds up no other call.
+ * Whether the member has joined an organization, or lost the selected one, since the session was confirmed; false when
+ * that cannot be told quickly. Unlike a validation, it holds up no other call.
  */
-export async function hasNewOrganization(core: SessionCore): Promise<boolean> {
+export async function hasOtherAccess(core: SessionCore): Promise<boolean> {
   const { identity, organizations, validated, accessReadAt } = core.member;
   if (!identity || !validated || core.now() - accessReadAt < ACCESS_FRESH_MS) return false;
   core.update({ accessReadAt: core.now() });
   const signal = core.deadline(undefined, ACCESS_CHECK_TIMEOUT_MS);
   const access = await loadOrganizationAccess(core.options.organizations, identity, signal).catch(() => null);
-  return access?.organizations.some(({ id }) => !organizations.some((known) => known.id === id)) ?? false;
+  if (access === null) return false;
+  const hasJoined = access.organizations.some(({ id }) => !organizations.some((known) => known.id === id));
+  return hasJoined || !core.allowsSelection(access.organizations);
 }
 
 /** Enters an organization. The data of the one before is removed first; if that fails, nothing changes. */

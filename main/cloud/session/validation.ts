@@ -186,8 +186,12 @@ async function adoptAccess(core: SessionCore, access: MemberAccess, signal: Abor
   const allowed = core.allowsSelection(access.organizations);
   const selectedOrganizationId = allowed ? preference : null;
   core.update({ ...access, accessReadAt: core.now(), selectedOrganizationId, restoredPreference: null });
-  const codes =
-    previous !== null && !allowed ? await core.purges.organizationSwitch(access.identity.id, previous) : [];
+  let codes: Codes = [];
+  if (preference !== null && !allowed) {
+    // Told before its data goes, or somebody would open that organization again.
+    if (previous !== null) core.publish('authenticated', { validation: 'refreshing' });
+    codes = await core.purges.organizationSwitch(access.identity.id, preference);
+  }
   if (preference !== selectedOrganizationId) await core.save(selectedOrganizationId);
   signal.throwIfAborted();
   core.update({ validated: true });

@@ -103,7 +103,7 @@ export class MemberSignIn {
   }
 
   async #loadState(): Promise<AuthState> {
-    const hasJoined = await this.#session.hasNewOrganization();
+    const hasOtherAccess = await this.#session.hasOtherAccess();
     // A switch that began meanwhile is removing the data of the organization that the snapshot still names.
     await this.#selection;
     let session = this.#session.snapshot;
@@ -111,8 +111,8 @@ export class MemberSignIn {
     else if (session.phase === 'failed' || session.validation === 'unavailable') {
       session = await this.#revalidate();
     }
-    // An invitation may have been accepted, or an organization founded, elsewhere meanwhile.
-    if (session.phase === 'authenticated' && (hasJoined || session.pendingInvitations.length > 0)) {
+    // An invitation may have been accepted elsewhere meanwhile, or the member removed from an organization.
+    if (session.phase === 'authenticated' && (hasOtherAccess || session.pendingInvitations.length > 0)) {
       session = await this.#revalidate();
     }
     const { phase, errorCode } = session;

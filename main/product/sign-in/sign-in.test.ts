@@ -83,6 +83,25 @@ test('an organization that was joined elsewhere shows, and looking for one leave
   expect(await listedLater()).toEqual([ACME, BOLT]);
 });
 
+test('an organization that refuses its member is closed, and not opened again while its data goes', async () => {
+  const { application, controller, localData, organizations, purge } = fixture();
+  await application.loadAuthState();
+  await controller.accessRefused();
+  expect(purge.organizationSwitch).not.toHaveBeenCalled();
+  organizations.bootstrapCurrentUser.mockResolvedValue(memberPage(BOLT));
+  const purged = Promise.withResolvers<void>();
+  purge.organizationSwitch.mockReturnValueOnce(purged.promise);
+  const refused = controller.accessRefused();
+  await expect.poll(() => purge.organizationSwitch).toHaveBeenCalled();
+  expect(await application.loadAuthState()).toMatchObject({
+    kind: 'organization_required',
+    organizations: [{ id: BOLT }],
+  });
+  purged.resolve();
+  await refused;
+  expect(localData.calls).toEqual([`activate ${ACME}`, `purge ${ACME}`]);
+});
+
 test('a state that is asked for during a switch does not open the organization that is being left', async () => {
   const { application, localData, purge } = fixture(undefined, { loadAiSetupReady: async () => true });
   await application.loadAuthState();

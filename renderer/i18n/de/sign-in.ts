@@ -69,7 +69,7 @@ export const signIn: Translation<typeof source> = {
     'Sie sind auf diesem Computer abgemeldet, aber der Dienst von Ostrel war nicht erreichbar, um es zu bestätigen.',
   expiredTitle: 'Ihre Anmeldung ist abgelaufen',
   expiredText: 'Melden Sie sich wieder an. Auf diesem Computer ging nichts verloren.',
-  suspendedTitle: 'Diese Organisation ist gesperrt',
+  suspendedTitle: 'Ihr Zugang zu dieser Organisation ist beendet',
   suspendedText: 'Fragen Sie die Administration Ihrer Organisation oder wählen Sie eine andere.',
   unavailableTitle: 'Ostrel ist nicht erreichbar',
   unavailableText: 'Prüfen Sie die Verbindung. Ihre Arbeit ist auf diesem Computer sicher.',

@@ -65,7 +65,7 @@ export const signIn = {
     'You are signed out on this computer, but Ostrel’s service could not be reached to confirm it.',
   expiredTitle: 'Your sign-in has ended',
   expiredText: 'Sign in again to continue. Nothing on this computer was lost.',
-  suspendedTitle: 'This organization is suspended',
+  suspendedTitle: 'Your access to this organization has ended',
   suspendedText: 'Ask an administrator of your organization, or choose another one.',
   unavailableTitle: 'Ostrel cannot be reached',
   unavailableText: 'Check your connection. Your work is safe on this computer.',

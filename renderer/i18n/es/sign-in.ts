@@ -68,7 +68,7 @@ export const signIn: Translation<typeof source> = {
     'Has cerrado la sesión en este ordenador, pero no se pudo conectar con el servicio de Ostrel para confirmarlo.',
   expiredTitle: 'Tu sesión ha terminado',
   expiredText: 'Vuelve a iniciar sesión para seguir. No se ha perdido nada en este ordenador.',
-  suspendedTitle: 'Esta organización está suspendida',
+  suspendedTitle: 'Tu acceso a esta organización ha terminado',
   suspendedText: 'Pregunta a un administrador de tu organización o elige otra.',
   unavailableTitle: 'No se puede contactar con Ostrel',
   unavailableText: 'Comprueba tu conexión. Tu trabajo está a salvo en este ordenador.',

@@ -69,7 +69,7 @@ export const signIn: Translation<typeof source> = {
     'Votre session est fermée sur cet ordinateur, mais le service d’Ostrel n’a pas pu être joint pour le confirmer.',
   expiredTitle: 'Votre session a pris fin',
   expiredText: 'Reconnectez-vous pour continuer. Rien n’a été perdu sur cet ordinateur.',
-  suspendedTitle: 'Cette organisation est suspendue',
+  suspendedTitle: 'Votre accès à cette organisation a pris fin',
   suspendedText: 'Adressez-vous à l’administration de votre organisation ou choisissez-en une autre.',
   unavailableTitle: 'Ostrel est injoignable',
   unavailableText: 'Vérifiez votre connexion. Votre travail est en sécurité sur cet ordinateur.',

@@ -69,7 +69,7 @@ export const signIn: Translation<typeof source> = {
     'Je bent op deze computer uitgelogd, maar de dienst van Ostrel was niet bereikbaar om dat te bevestigen.',
   expiredTitle: 'Je sessie is verlopen',
   expiredText: 'Log weer in om verder te gaan. Op deze computer is niets verloren.',
-  suspendedTitle: 'Deze organisatie is geblokkeerd',
+  suspendedTitle: 'Je toegang tot deze organisatie is beëindigd',
   suspendedText: 'Vraag het aan een beheerder van je organisatie, of kies een andere organisatie.',
   unavailableTitle: 'Ostrel is niet bereikbaar',
   unavailableText: 'Controleer je verbinding. Je werk staat veilig op deze computer.',

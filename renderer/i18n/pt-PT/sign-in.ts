@@ -71,7 +71,7 @@ export const signIn: Translation<typeof source> = {
     'A sessão foi terminada neste computador, mas não foi possível contactar o serviço do Ostrel para o confirmar.',
   expiredTitle: 'A sua sessão terminou',
   expiredText: 'Inicie sessão de novo para continuar. Nada se perdeu neste computador.',
-  suspendedTitle: 'Esta organização está suspensa',
+  suspendedTitle: 'O seu acesso a esta organização terminou',
   suspendedText: 'Fale com um administrador da sua organização ou escolha outra.',
   unavailableTitle: 'Não é possível contactar o Ostrel',
   unavailableText: 'Verifique a sua ligação. O seu trabalho está seguro neste computador.',
