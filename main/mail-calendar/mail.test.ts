@@ -195,6 +195,17 @@ test.for([
   },
 );
 
+test('the copy can be read after a moment while the backend is silent', async () => {
+  const { ask, receive, list, control, scheduler } = await mailbox(PROVIDERS[0]);
+  const { summary } = await receive(OFFER);
+  await control.fail({ path: '*', times: 1_000, action: { kind: 'silence' } });
+  const shown = list('inbox');
+  await scheduler.expire(3_000);
+  expect((await shown).map(({ subject }) => subject)).toContain('Offer');
+  const thread = await ask('readThread', { accountId: summary.accountId, threadId: summary.id });
+  expect(thread.messages).toHaveLength(1);
+});
+
 test('an action that fails half-way leaves no conversation in a list that it has left', async () => {
   const { ask, accountId, receive, fresh, world } = await mailbox(PROVIDERS[1]);
   const threadIds: string[] = [];

@@ -36,6 +36,9 @@ export interface ServiceOptions {
   readonly onBackgroundError: (error: unknown) => void;
 }
 
+/** After this time the copy shows under the connectors as they were. */
+const LISTING_PATIENCE_MS = 3_000;
+
 export const normalAddress = (address: string) => address.trim().toLowerCase();
 
 /** Empty unless the connector names its account by the address. */
@@ -52,6 +55,7 @@ export class ServiceContext {
   readonly #life = new AbortController();
   readonly #runs = new Map<string, Promise<void>>();
   #lastListing: readonly ListedConnector[] | null = null;
+  #isListingLate = false;
   /** Counts the times that `readableConnections` has deleted accounts. */
   #removals = 0;
 
@@ -111,23 +115,16 @@ export class ServiceContext {
   }
 
   async connections(scope: AccountScope): Promise<MailCalendarConnection[]> {
-    try {
-      this.#lastListing = await this.options.connectors.list(this.signal);
-    } catch (error) {
-      // Without a network the copy stays readable. Every call checks its connector anew.
-      if (!this.#lastListing || error instanceof MailCalendarError) throw error;
-    }
-    this.signal.throwIfAborted();
-    const connections = this.#lastListing
-      .flatMap((listed) => classifyConnector(listed) ?? [])
-      .filter(({ kind }) => KINDS[kind].scope === scope);
-    for (const connection of connections) this.#forgetFormerLogin(scope, connection);
-    return connections;
+    return this.#ofScope(scope, await this.#knownConnectors());
   }
 
   async connection(scope: AccountScope, accountId: string): Promise<MailCalendarConnection> {
-    const connection = (await this.connections(scope)).find(({ connectorId }) => connectorId === accountId);
-    return connection ?? notConnected();
+    return withId(await this.connections(scope), accountId);
+  }
+
+  /** As it is at this moment, where an earlier answer will not do. */
+  async currentConnection(scope: AccountScope, accountId: string): Promise<MailCalendarConnection> {
+    return withId(this.#ofScope(scope, await this.#listConnectors()), accountId);
   }
 
   /** An account that is no longer readable loses its copy here. */
@@ -196,6 +193,41 @@ export class ServiceContext {
     return isRemoved ? notConnected() : answer;
   }
 
+  async #listConnectors(): Promise<readonly ListedConnector[]> {
+    return (this.#lastListing = await this.options.connectors.list(this.signal));
+  }
+
+  /** Without a network, or with a silent one, the copy stays readable. Every call checks its connector anew. */
+  async #knownConnectors(): Promise<readonly ListedConnector[]> {
+    const last = this.#lastListing;
+    if (!last) return this.#listConnectors();
+    if (this.#isListingLate) return last;
+    const patience = Promise.withResolvers<readonly ListedConnector[]>();
+    const cancel = this.options.scheduler.schedule(LISTING_PATIENCE_MS, () => {
+      this.#isListingLate = true;
+      patience.resolve(last);
+    });
+    const listing = this.#listConnectors()
+      .catch((error: unknown) => {
+        if (error instanceof MailCalendarError) throw error;
+        return last;
+      })
+      .finally(() => {
+        cancel();
+        this.#isListingLate = false;
+      });
+    return Promise.race([listing, patience.promise]);
+  }
+
+  #ofScope(scope: AccountScope, listing: readonly ListedConnector[]): MailCalendarConnection[] {
+    this.signal.throwIfAborted();
+    const connections = listing
+      .flatMap((listed) => classifyConnector(listed) ?? [])
+      .filter(({ kind }) => KINDS[kind].scope === scope);
+    for (const connection of connections) this.#forgetFormerLogin(scope, connection);
+    return connections;
+  }
+
   /** Connected again under another address, a connector keeps its id. Nothing of the former one may stand for it. */
   #forgetFormerLogin(scope: AccountScope, connection: MailCalendarConnection): void {
     const { connectorId } = connection;
@@ -229,6 +261,10 @@ export class ServiceContext {
       syncedAt: null,
     };
   }
+}
+
+function withId(connections: readonly MailCalendarConnection[], accountId: string): MailCalendarConnection {
+  return connections.find(({ connectorId }) => connectorId === accountId) ?? notConnected();
 }
 
 function notConnected(): never {

@@ -16,7 +16,7 @@ export async function isStillSender(
   lists: MailLists,
   { accountId, sender }: OutboxItem,
 ): Promise<boolean> {
-  const connection = await context.connection('mail', accountId);
+  const connection = await context.currentConnection('mail', accountId);
   if (!sender || sender.signIn === connection.signIn) return true;
   if (sender.address === '') return false;
   const address = labelledAddress(connection);
