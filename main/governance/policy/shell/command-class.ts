@@ -1,13 +1,13 @@
 import { wordSet } from '../../../contracts/values/text.ts';
 import { IS_WINDOWS } from '../critical-paths.ts';
 import { startedCommand } from './starters.ts';
-import { ASSIGNMENT, operatorAt, programName, wordAt } from './words.ts';
+import { ASSIGNMENT, operatorAt, programName, skippedAt, wordAt } from './words.ts';
 
 const ANY_COMMAND = 'shell';
 /** They stand where a program does, and what follows them is the command. */
 const KEYWORDS = wordSet('if then elif else fi while until for do done case esac select function coproc');
 const JOINTS: ReadonlySet<string | undefined> = new Set(['&&', '||', ';', '|', '\n']);
-const QUOTED_HERE_DOCUMENT = /(?<!<)<<(-?)\s*(["'])([A-Za-z_]\w*)\2/;
+const QUOTED_HERE_DOCUMENT = /(?<!<)<<(-?)[ \t]*(["'])([A-Za-z_]\w*)\2/;
 
 /** What an "Always allow" of this command covers: one program, "python", or with "shell" every command. */
 export function commandPermission(command: string, windows = IS_WINDOWS): string {
@@ -46,13 +46,14 @@ function withoutLiteralInput(command: string, windows: boolean): string | null {
   const end = lines.findIndex((line) => (tabs ? line.replace(/^\t+/, '') : line) === delimiter);
   const isWhole = end >= 0 && lines.slice(end + 1).every((line) => line.trim() === '');
   // In a comment, or with more joined to its delimiter, the shell would read the body as commands.
-  const isHeader = !/(?:^|\s)#/.test(before) && !/^\S/.test(after) && plainCommands(before, windows) !== null;
+  const isHeader =
+    !/(?:^|\s)#/.test(before) && !/^[^ \t]/.test(after) && plainCommands(before, windows) !== null;
   return isWhole && isHeader ? `${before} ${after}` : null;
 }
 
 /** The words of each joined command; null when anything is redirected, substituted or grouped. */
 function plainCommands(text: string | undefined, windows: boolean): string[][] | null {
-  if (text === undefined) return null;
+  if (text === undefined || text.includes('\r')) return null;
   const commands: string[][] = [[]];
   for (let index = 0; index < text.length;) {
     const operator = operatorAt(text, index);
@@ -62,7 +63,7 @@ function plainCommands(text: string | undefined, windows: boolean): string[][] |
       continue;
     }
     // What looks like a quote in a comment is none, so the text after it would be read wrongly.
-    const skipped = /^(?:[^\S\r\n]+|#[^\n]*)/.exec(text.slice(index))?.[0];
+    const skipped = skippedAt(text, index, windows);
     if (skipped) {
       index += skipped.length;
       continue;

@@ -1,6 +1,7 @@
 import { wordSet } from '../../../contracts/values/text.ts';
+import { IS_WINDOWS } from '../critical-paths.ts';
 import { FIND_ACTION, LAUNCHERS, POSIX_SHELLS, SHELL_CONSUMERS } from './starters.ts';
-import { ASSIGNMENT, operatorAt, programName, wordAt, type ScannedWord } from './words.ts';
+import { ASSIGNMENT, operatorAt, programName, skippedAt, wordAt, type ScannedWord } from './words.ts';
 
 const MAX_NESTING = 4;
 
@@ -13,6 +14,8 @@ const LAUNCHER_SETTING = /^(?:-|\d|\{\}$)/;
 
 const VARIABLE = /\$(?:(\w+)|\{(\w+)\})/g;
 const MAX_SUBSTITUTED_LENGTH = 1024;
+/** A carriage return belongs to the line, and to the delimiter. */
+const LINE_END = IS_WINDOWS ? /\r?\n?$/ : /\n$/;
 const HERE_DOCUMENT_WORD = /(?:[^\s;|&<>"']|"[^"\n]*"|'[^'\n]*')+/g;
 
 export interface ShellWord {
@@ -67,7 +70,9 @@ class CommandReader {
 
   read(): ShellPolicyInput {
     while (this.#index < this.#text.length) {
-      if (this.#take(/[^\S\n]+|#[^\n]*/y) || this.#readOperator()) continue;
+      const skipped = skippedAt(this.#text, this.#index);
+      this.#index += skipped.length;
+      if (skipped !== '' || this.#readOperator()) continue;
       const word = wordAt(this.#text, this.#index);
       this.#index = word.end;
       // A line continuation between two words is no word.
@@ -104,7 +109,7 @@ class CommandReader {
       let body = '';
       while (this.#index < this.#text.length) {
         const line = this.#take(/[^\n]*\n?/y);
-        if ((tabs ? line.replace(/^\t+/, '') : line).replace(/\r?\n?$/, '') === delimiter) break;
+        if ((tabs ? line.replace(/^\t+/, '') : line).replace(LINE_END, '') === delimiter) break;
         body += line;
       }
       for (const [word] of body.matchAll(HERE_DOCUMENT_WORD)) {

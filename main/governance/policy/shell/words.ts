@@ -2,6 +2,8 @@ import { IS_WINDOWS } from '../critical-paths.ts';
 
 /** Longest first, wherever one begins with another. */
 const OPERATOR = /&>>|&>|>>|>\||<<-|<<<|<<|<&|>&|<>|<|>|&&|\|\||;;|[;|&\n()]/y;
+/** PowerShell skips all white space. To other shells only this is a blank, and the rest is text like any other. */
+const POSIX_BLANK = /[ \t\n]/;
 const ESCAPABLE_IN_DOUBLE_QUOTES = '$`\\"\n';
 
 export const ASSIGNMENT = /^[A-Za-z_]\w*=/;
@@ -20,6 +22,13 @@ export interface ScannedWord {
   readonly end: number;
 }
 
+/** The blanks or the comment that begin there; empty when a word or an operator does. */
+export function skippedAt(text: string, index: number, windows = IS_WINDOWS): string {
+  const skipped = windows ? /[^\S\n]+|#[^\n]*/y : /[ \t]+|#[^\n]*/y;
+  skipped.lastIndex = index;
+  return skipped.exec(text)?.[0] ?? '';
+}
+
 export function operatorAt(text: string, index: number): string | undefined {
   OPERATOR.lastIndex = index;
   return OPERATOR.exec(text)?.[0];
@@ -27,6 +36,7 @@ export function operatorAt(text: string, index: number): string | undefined {
 
 /** On Windows a backslash separates folders and escapes nothing. */
 export function wordAt(text: string, start: number, windows = IS_WINDOWS): ScannedWord {
+  const blank = windows ? /\s/ : POSIX_BLANK;
   let value = '';
   let pattern = '';
   let quote = '';
@@ -49,7 +59,7 @@ export function wordAt(text: string, start: number, windows = IS_WINDOWS): Scann
     } else if (quote === '' && (character === '"' || character === "'")) {
       quote = character;
       quoted = true;
-    } else if (quote === '' && (/\s/.test(character) || operatorAt(text, end))) {
+    } else if (quote === '' && (blank.test(character) || operatorAt(text, end))) {
       break;
     } else {
       dynamic ||= quote !== "'" && (character === '$' || character === '`');
