@@ -3,10 +3,15 @@ import type { Texts } from '../../i18n/texts.ts';
 import { momentText } from '../../rules/days.ts';
 import type { Launch } from './agent/context.tsx';
 import type { TaskStep } from './commands.ts';
-import { declinedBy, may, statusGroup, type Task } from './task.ts';
+import { declinedBy, may, startsByItselfAt, statusGroup, type Task } from './task.ts';
 
 export interface CardStep {
-  readonly kind: Exclude<TaskStep['kind'], KindWithInput> | 'open_review' | 'open_chat' | 'open_repair';
+  readonly kind:
+    | Exclude<TaskStep['kind'], KindWithInput>
+    | 'open_review'
+    | 'open_chat'
+    | 'open_repair'
+    | 'open_files';
   readonly label: string;
 }
 type KindWithInput =
@@ -252,7 +257,11 @@ function openCard(task: Task, reader: Reader, finish: readonly CardStep[]): Card
       : [{ kind: 'launch_agent', label: t('tasks.startAgent') }];
   if (launch && task.execution !== 'user' && task.status === 'not_started') {
     const repair: readonly CardStep[] =
-      launch === 'dependencies' ? [{ kind: 'open_repair', label: t('taskAgent.repair.title') }] : [];
+      launch === 'dependencies'
+        ? [{ kind: 'open_repair', label: t('taskAgent.repair.title') }]
+        : launch === 'workspace' && task.projectId
+          ? [{ kind: 'open_files', label: t('files.find') }]
+          : [];
     return {
       tone: 'critical',
       title: t('taskAgent.notStarted'),
@@ -260,13 +269,13 @@ function openCard(task: Task, reader: Reader, finish: readonly CardStep[]): Card
       steps: [...repair, ...begin],
     };
   }
-  const startsAt = task.status === 'not_started' ? (task.intendedLaunchAt ?? task.scheduledFor) : null;
+  const startsAt = startsByItselfAt(task);
   const steps = [...begin, ...finish];
   if (declinedBy(task)) return declinedCard(task, reader, steps);
-  if (startsAt && Date.parse(startsAt) > reader.now.getTime()) {
+  if (startsAt && startsAt > reader.now) {
     return {
       tone: 'info',
-      title: t('tasks.cards.startsAt', { time: momentText(new Date(startsAt), reader.now, reader.texts) }),
+      title: t('tasks.cards.startsAt', { time: momentText(startsAt, reader.now, reader.texts) }),
       steps,
     };
   }

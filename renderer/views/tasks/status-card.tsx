@@ -13,10 +13,12 @@ import { RunFailure } from '../chats/conversation/ending.tsx';
 import { approvalHeading } from '../chats/dock/approval-texts.ts';
 import { useOpenChat, useWaitsByChat } from '../chats/state/context.tsx';
 import { isApproval } from '../chats/state/waits.ts';
+import { useShowFiles } from '../files/show.ts';
 import { useLaunch, useRepair } from './agent/context.tsx';
 import { EarlierWork } from './agent/earlier-work.tsx';
 import { Handoff } from './agent/handoff.tsx';
 import { LastWords } from './agent/last-words.tsx';
+import { useMissedStart } from './agent/use-missed-start.ts';
 import { useRelaunchUnstarted } from './agent/use-relaunch.ts';
 import { useRunChat } from './agent/use-task-chats.ts';
 import { taskCard, type Card, type CardChat, type CardStep } from './card.ts';
@@ -40,16 +42,20 @@ export function StatusCard({ task, steps }: { readonly task: Task; readonly step
   const chat = useChatState(session);
   const openChat = useOpenChat();
   const repair = useRepair();
-  const launch = useLaunch(task.id);
+  const showFiles = useShowFiles();
+  const now = useNow();
+  const missedStart = useMissedStart(task, { userId, now });
+  const launch = useLaunch(task.id) ?? missedStart;
   useRelaunchUnstarted(task);
   const outcome = ways?.find(({ chosen }) => chosen)?.name;
-  const now = useNow();
   const card = taskCard(task, { userId, agentsReady, awaitedStage, outcome, chat, launch, now, texts });
   if (!card) return null;
   const person = may(task, 'accept_share') ? task.sharing?.sender : declinedBy(task);
   const target = { taskId: task.id, expectedRevision: task.revision };
   const run = ({ kind }: CardStep) => {
-    if (kind === 'open_review') setReviewing(true);
+    if (kind === 'open_files') {
+      if (task.projectId) showFiles(task.projectId);
+    } else if (kind === 'open_review') setReviewing(true);
     else if (kind === 'open_chat') openChat(session?.id ?? null);
     else if (kind === 'open_repair') repair.open({ target: { kind: 'task', id: task.id } });
     else if (kind === 'complete' && finishesItem()) setFinishing(true);
@@ -143,10 +149,11 @@ interface StepButtonProps {
 
 /** Filled when it moves the work on: watching an agent at work or taking an offer back does not. */
 function StepButton({ step: { kind, label }, tone, isFirst, working, onClick }: StepButtonProps) {
-  // The chat lies on this computer, and opens without the cloud.
-  if (kind === 'open_chat') {
+  // These lie on this computer, and open without the cloud.
+  if (kind === 'open_chat' || kind === 'open_files') {
+    const isNext = isFirst && (kind === 'open_files' || tone === 'waiting');
     return (
-      <Button small look={isFirst && tone === 'waiting' ? 'filled' : 'outlined'} onClick={onClick}>
+      <Button small look={isNext ? 'filled' : 'outlined'} onClick={onClick}>
         {label}
       </Button>
     );

@@ -30,3 +30,9 @@ export function isOwnWork({ execution, status }: Task): boolean {
 export function isOverdue(task: Task, today: string): boolean {
   return task.dueOn !== null && task.dueOn < today && statusGroup(task) !== 'done';
 }
+
+/** The time at which its agent is to begin, whether it has passed or not. */
+export function startsByItselfAt({ status, intendedLaunchAt, scheduledFor }: Task): Date | null {
+  const time = status === 'not_started' ? (intendedLaunchAt ?? scheduledFor) : null;
+  return time ? new Date(time) : null;
+}

@@ -41,6 +41,12 @@ test.each<[string, object, object, string[]]>([
     { launch: 'dependencies' },
     ['open_repair', 'launch_agent'],
   ],
+  [
+    'a launch that lacks the folder of its project',
+    { ...NOT_STARTED, projectId: 'p1' },
+    { launch: 'workspace' },
+    ['open_files', 'launch_agent'],
+  ],
   ['an agent without instructions cannot start', { ...NOT_STARTED, instructions: ' ' }, {}, []],
 ])('%s', (_, task, reader, steps) => {
   const member = { userId: 'me', agentsReady: true, now: new Date(), texts: createTexts('en', en) };
