@@ -180,6 +180,8 @@ export const chats: Translation<typeof source> = {
     calls: 'Verwendete Werkzeuge',
     issues: 'Nicht erledigt',
     failed: 'fehlgeschlagen',
+    unanswered: 'keine Antwort',
+    mayBeDone: 'Vielleicht wurde es trotzdem erledigt. Sehen Sie nach, bevor Sie es wiederholen lassen.',
     refused: 'abgelehnt',
     skipped: 'übersprungen',
     cancelled: 'gestoppt',

@@ -172,6 +172,8 @@ export const chats = {
     calls: 'Tools used',
     issues: 'Not done',
     failed: 'failed',
+    unanswered: 'no answer',
+    mayBeDone: 'It may have been done. Look before you have it repeated.',
     refused: 'refused',
     skipped: 'skipped',
     cancelled: 'stopped',

@@ -178,6 +178,8 @@ export const chats: Translation<typeof source> = {
     calls: 'Herramientas usadas',
     issues: 'No completado',
     failed: 'ha fallado',
+    unanswered: 'sin respuesta',
+    mayBeDone: 'Puede que se haya hecho. Compruébalo antes de pedir que se repita.',
     refused: 'rechazado',
     skipped: 'omitido',
     cancelled: 'detenido',

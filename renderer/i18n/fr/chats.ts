@@ -178,6 +178,8 @@ export const chats: Translation<typeof source> = {
     calls: 'Outils utilisés',
     issues: 'Non fait',
     failed: 'en échec',
+    unanswered: 'sans réponse',
+    mayBeDone: 'C’est peut-être fait. Vérifiez avant de demander de recommencer.',
     refused: 'refusé',
     skipped: 'ignoré',
     cancelled: 'arrêté',

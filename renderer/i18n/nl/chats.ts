@@ -178,6 +178,8 @@ export const chats: Translation<typeof source> = {
     calls: 'Gebruikte tools',
     issues: 'Niet gedaan',
     failed: 'mislukt',
+    unanswered: 'geen antwoord',
+    mayBeDone: 'Misschien is het toch gedaan. Kijk na voordat je het laat herhalen.',
     refused: 'geweigerd',
     skipped: 'overgeslagen',
     cancelled: 'gestopt',

@@ -178,6 +178,8 @@ export const chats: Translation<typeof source> = {
     calls: 'Ferramentas usadas',
     issues: 'Não concluído',
     failed: 'falhou',
+    unanswered: 'sem resposta',
+    mayBeDone: 'Pode ter sido feito. Verifique antes de pedir que se repita.',
     refused: 'recusado',
     skipped: 'ignorado',
     cancelled: 'parado',

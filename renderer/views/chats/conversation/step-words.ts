@@ -24,6 +24,7 @@ import {
   BROWSER_OPERATION_LABELS,
   type BrowserOperation,
 } from '../../../../main/contracts/agents/browser.ts';
+import { CAPABILITY_FAILURES } from '../../../../main/contracts/agents/capability-failure-table.ts';
 import { memberDecision } from '../../../../main/contracts/agents/member-decisions.ts';
 import { PRODUCT_TOOLS_BY_ID } from '../../../../main/contracts/agents/product-tools.ts';
 import type { LocalToolName } from '../../../../main/contracts/agents/tool-names.ts';
@@ -200,13 +201,14 @@ export function toolIcon({ icon, nativeTool, source }: HarnessToolPart): LucideI
   return (nativeTool && EVERYDAY_TOOLS[nativeTool]?.[1]) ?? (source === 'external_mcp' ? Plug : Wrench);
 }
 
-/** "waiting" is for the member. */
-export type StepState = HarnessToolState | 'refused' | 'waiting';
+/** "waiting" is for the member. Of what is "unanswered", nobody knows whether it was done. */
+export type StepState = HarnessToolState | 'refused' | 'unanswered' | 'waiting';
 
 export function stateOf(step: Step, live: boolean, waiting: boolean): StepState {
   const decision = step.kind === 'tool' ? memberDecision(step.error) : null;
   if (decision) return decision;
   const state = step.kind === 'thinking' ? (step.completedAt ? 'completed' : 'running') : step.state;
+  if (step.kind === 'tool' && isUnanswered(step)) return 'unanswered';
   if (step.kind === 'tool' && state === 'completed' && hasFailed(step)) return 'failed';
   // The engine forgets its open questions when it restarts; the member can still answer.
   if (
@@ -219,6 +221,15 @@ export function stateOf(step: Step, live: boolean, waiting: boolean): StepState 
   if (step.kind === 'subagent' && step.background && step.childSessionId) return 'running';
   // A run that was cut off never finishes its steps.
   return live ? 'running' : 'cancelled';
+}
+
+/** A connector may have sent a mail, say, although its answer was lost. */
+function isUnanswered({ error, issues = [] }: HarnessToolPart): boolean {
+  const failed = issues.filter(({ status }) => status === 'failed');
+  return (
+    error === CAPABILITY_FAILURES.connector_execution_failed.message ||
+    (failed.length > 0 && failed.every(({ failureCode }) => failureCode === 'connector_execution_failed'))
+  );
 }
 
 function hasFailed({ shellExitOutcome, issues = [] }: HarnessToolPart): boolean {

@@ -13,6 +13,7 @@ import type { Step } from './turns.ts';
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
 const attached = { title: '../../chat-attachments/1/tool-source.docx', inputSummary: 'tool-source.docx' };
+const UNANSWERED = { label: null, status: 'failed', failureCode: 'connector_execution_failed' };
 const gmail = { source: 'external_mcp', connectorBranding: { label: 'Gmail' } };
 
 test.each([
@@ -24,6 +25,11 @@ test.each([
   ['xlsx_read_range', { inputSummary: 'tool-source.xlsx · Prices' }, 'Cellules luesPrices'],
   ['browser', { error: CAPABILITY_FAILURES.cancelled.message }, 'Navigateurarrêté'],
   ['gmail_send', { ...gmail, displayName: 'google-gmail: gmail_send_email' }, 'Send emailGmail'],
+  [
+    'gmail_send',
+    { ...gmail, displayName: 'gmail_send_email', issues: [UNANSWERED] },
+    'Send emailGmailsans réponse',
+  ],
   ['read', { ...attached, attachments: [{ displayName: 'Offer.docx' }] }, 'LuOffer.docx'],
 ])('a %s step is named in the member’s words', (nativeTool, part, shown) => {
   expect(textOf([{ nativeTool, ...part }])).toBe(shown);

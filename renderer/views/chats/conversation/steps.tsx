@@ -96,7 +96,8 @@ function ToolStep({ part: given, state }: StepProps<'tool'>) {
   const { t } = useTexts();
   const part = withAttachmentName(given);
   const { attachments, error, inputSummary, issues = [], searchProgress, scriptCalls = [] } = part;
-  const output = part.shellOutput ?? part.outputSummary;
+  const isUnanswered = state === 'unanswered';
+  const output = isUnanswered ? t('chats.steps.mayBeDone') : (part.shellOutput ?? part.outputSummary);
   const label = toolLabel(part, state, t);
   const isBrowsing = part.nativeTool === 'browser' && browserOperation(part) !== undefined;
   // These summaries only name or count the parameters; a card or the dock says what the call did.
@@ -118,10 +119,11 @@ function ToolStep({ part: given, state }: StepProps<'tool'>) {
         .join('\n'),
     ],
     ['chats.steps.output', output],
-    ['chats.steps.error', state === 'refused' ? null : error],
+    ['chats.steps.error', state === 'refused' || isUnanswered ? null : error],
     [
       'chats.steps.issues',
       issues
+        .filter(({ status }) => !isUnanswered || status === 'skipped')
         .map((issue) =>
           t('common.pair', { label: issue.label ?? label, value: t(`chats.steps.${issue.status}`) }),
         )
@@ -220,7 +222,7 @@ function StepLine({ icon: Icon, label, detail, state, openAtFirst = false, child
       {state === 'running' ? <Spinner /> : <ShownIcon size={16} strokeWidth={1.75} aria-hidden="true" />}
       <span className={css.label}>{label}</span>
       <span className={css.detail}>{detail}</span>
-      {(state === 'failed' || state === 'cancelled' || state === 'refused') && (
+      {(state === 'failed' || state === 'unanswered' || state === 'cancelled' || state === 'refused') && (
         <span className={css.outcome}>{t(`chats.steps.${state}`)}</span>
       )}
     </>
