@@ -52,7 +52,7 @@ const STORES = {
   'scheduled mail': {
     open: (folder: string) => MailCalendarStore.open(folder, scope, ignore),
     tables: {
-      outbox: `'mail ' || n, 'account', json_quote(${TEXT}), 'now', 'scheduled', 0, NULL, 'now', 'now'`,
+      outbox: `'mail ' || n, 'account', json_quote(${TEXT}), 'now', 'scheduled', 0, NULL, 'now', 'now', NULL, NULL`,
       sync_state: `'hidden:' || n, ${TEXT}, 'now'`,
     },
   },
