@@ -3,6 +3,7 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { BackendControl } from '../../../standins/backend/control/listener.ts';
 import { startBackend, type Backend } from '../../../standins/backend/main.ts';
 import { CloudSupabaseError } from '../../cloud/errors.ts';
 import type { WorkflowBoardRequestInput } from '../../contracts/boards/requests.ts';
@@ -12,7 +13,7 @@ let backend: Backend;
 let folder: string;
 let mara: TestDesktop;
 beforeAll(async () => {
-  backend = await startBackend();
+  backend = await startBackend({ control: true });
   folder = await mkdtemp(path.join(tmpdir(), 'boards-'));
   mara = await signedInDesktop(backend, folder, 'mara');
 });
@@ -80,6 +81,23 @@ test('a reviewer accepts the result of an agent on its board', async () => {
     Object.entries<string>(taskIds).find(([node]) => nodeStates[node] === 'ready') ?? [];
   const done = await board(mara, { action: 'task.complete', workflowId, taskId, expectedRevision: 1 });
   expect(done.context.stateId).toBe(stages[2]);
+});
+
+test('a workflow in which an agent is at work is not archived', async () => {
+  const { item } = await supplierBoard(mara);
+  const workflowId = item('Hacienda Lorena');
+  const [id = ''] = Object.values<string>((await context(mara, workflowId)).taskIds);
+  const control = new BackendControl(backend.control!);
+  const work = (status: string, run_status: string | null) =>
+    control.change({ change: 'save_rows', collection: 'tasks', rows: [{ id, status, run_status }] });
+  const { value: workflow } = await mara.ask('workflows.load', { workflowId });
+  const change = { workflowId, expectedRevision: workflow.revision };
+  await work('in_progress', 'running');
+  expect(await mara.ask('workflows.archive', change, randomUUID())).toMatchObject({
+    issue: 'failed_precondition',
+    message: 'Stop the running tasks before archiving this workflow.',
+  });
+  await work('not_started', null);
 });
 
 test('the local copy and the backend answer the same questions alike', async () => {

@@ -30,6 +30,7 @@ export const workflows: Translation<typeof source> = {
   onBoard: 'Auf dem Board',
   complete: 'Abschließen',
   archive: 'Archivieren',
+  agentAtWork: 'In diesem Workflow arbeitet noch ein Agent. Stoppen Sie ihn zuerst.',
   restore: 'Wiederherstellen',
   completed: 'Abgeschlossen',
   archived: 'Archiviert',

@@ -27,6 +27,7 @@ export const workflows = {
   onBoard: 'On the board',
   complete: 'Complete',
   archive: 'Archive',
+  agentAtWork: 'An agent is still at work in this workflow. Stop it first.',
   restore: 'Restore',
   completed: 'Completed',
   archived: 'Archived',

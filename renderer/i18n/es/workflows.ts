@@ -30,6 +30,7 @@ export const workflows: Translation<typeof source> = {
   onBoard: 'En el tablero',
   complete: 'Terminar',
   archive: 'Archivar',
+  agentAtWork: 'Un agente sigue trabajando en este flujo de trabajo. Detenlo primero.',
   restore: 'Restaurar',
   completed: 'Terminado',
   archived: 'Archivado',

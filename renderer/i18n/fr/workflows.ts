@@ -30,6 +30,7 @@ export const workflows: Translation<typeof source> = {
   onBoard: 'Dans le tableau',
   complete: 'Terminer',
   archive: 'Archiver',
+  agentAtWork: 'Un agent travaille encore dans ce workflow. Arrêtez-le d’abord.',
   restore: 'Restaurer',
   completed: 'Terminé',
   archived: 'Archivé',

@@ -30,6 +30,7 @@ export const workflows: Translation<typeof source> = {
   onBoard: 'Op het bord',
   complete: 'Afronden',
   archive: 'Archiveren',
+  agentAtWork: 'In deze workflow is nog een agent aan het werk. Stop die eerst.',
   restore: 'Herstellen',
   completed: 'Afgerond',
   archived: 'Gearchiveerd',

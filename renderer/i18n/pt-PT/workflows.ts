@@ -30,6 +30,7 @@ export const workflows: Translation<typeof source> = {
   onBoard: 'No quadro',
   complete: 'Concluir',
   archive: 'Arquivar',
+  agentAtWork: 'Um agente ainda está a trabalhar neste fluxo de trabalho. Pare-o primeiro.',
   restore: 'Restaurar',
   completed: 'Concluído',
   archived: 'Arquivado',

@@ -26,7 +26,9 @@ export function useWorkflowEnding() {
       settle(desktop.product[`workflows.${ending}`](target, id)),
     );
     if (!outcome.ok && outcome.fault !== 'saved') {
-      toast({ tone: 'critical', text: boardFaultText(t, outcome.fault) });
+      const isAtWork = ending === 'archive' && outcome.fault === 'failed_precondition';
+      const text = isAtWork ? t('workflows.agentAtWork') : boardFaultText(t, outcome.fault);
+      toast({ tone: 'critical', text });
     }
     await Promise.all([
       readings.reloadAll('workflows.list'),

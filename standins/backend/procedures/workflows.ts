@@ -6,6 +6,7 @@ import { findWorkflow, leads, roleIn } from '../boards/items.ts';
 import { currentTasks, rewriteCard } from '../boards/progress.ts';
 import { timestamp } from '../clock.ts';
 import { refuse } from '../http/errors.ts';
+import { isAtWork } from '../runs/runs.ts';
 import type { WorkflowRow } from '../store/collections.ts';
 import { read } from '../store/rows.ts';
 import { seen } from '../tables/sight.ts';
@@ -85,6 +86,9 @@ function changeLifecycle(
   const at = timestamp(clock.now());
   const isArchived = workflow.archived_at !== null;
   if (isArchived !== (action === 'restore')) throw refuse.state(`workflow_cannot_${action}`);
+  if (action === 'archive' && currentTasks(store, workflow.id).some((task) => isAtWork(store, task))) {
+    throw refuse.state('Stop the running tasks before archiving this workflow.');
+  }
   if (action !== 'complete') {
     const archived_at = action === 'archive' ? at : null;
     const archived_by = action === 'archive' ? caller.id : null;

@@ -22,6 +22,13 @@ export const runOf = (store: RowStore, taskId: string): Run | undefined =>
     taskId,
   });
 
+/** Whether an agent is working on the task, or waits for an answer to go on. */
+export function isAtWork(store: RowStore, { id, status, run_status: runStatus }: TaskRow): boolean {
+  if (status === 'in_progress') return runStatus === 'running';
+  const isAsking = status === 'needs_input' && runStatus === 'waiting_for_input';
+  return isAsking && ['question', 'permission'].includes(runOf(store, id)?.attention ?? '');
+}
+
 /** Whether the launch was ever this member's on this device, whatever has become of its task. */
 export function wasHeld({ store, caller }: Context, input: RunInput): boolean {
   const launch = store.database.get(
