@@ -19,6 +19,7 @@ const THREADS = {
   'office-text-thread': 'main/office/office-text-thread.ts',
   'transform-thread': 'main/browser/snapshots/transform-thread.ts',
   'cache-conversion-thread': 'main/local-data/runtime/cache-conversion-thread.ts',
+  'local-drafts-thread': 'main/product/templates/local-drafts-thread.ts',
 };
 /** The same, bundled: it is loaded in a quarter of the time. */
 export const BUILT_MAIN_ENTRY = 'out/main/entry.js';

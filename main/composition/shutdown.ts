@@ -78,6 +78,7 @@ export async function stopApplication(
     'file-cleanups': () => agents?.harness.stopCleanups(),
     'agent-data': () => agents?.agentData.stop(),
     updates: () => preserveUpdater || application.updates.stop(),
+    'template-drafts': () => product.templateDraftsKept(),
     cloud: () => application.cloud.shutdown(),
     'unreadable-entries': () => application.stopRecordingEntries(),
   };

@@ -9,4 +9,4 @@ export type {
 } from './device/state-store.ts';
 export type { HarnessSessionCursor, HarnessSessionQuery } from './device/harness-sessions.ts';
 export { DeviceStateDecodeError } from './scope/errors.ts';
-export { WORKFLOW_DRAFTS } from './device/workflow-drafts.ts';
+export { WORKFLOW_DRAFTS, withDraftState } from './device/workflow-drafts.ts';

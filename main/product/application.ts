@@ -53,6 +53,8 @@ export function createProductApplication(options: ProductApplicationOptions) {
     recheckDisplayData: async () => {
       await Promise.allSettled([context.people.recheckPeople('directory'), usage.recheck('served')]);
     },
+    /** Settles once what the window has handed over of its templates is on the disk. */
+    templateDraftsKept: () => services.templates.draftsKept(),
     shareProjectFolder: (projectId: string) => projects.shareProjectFolder(projectId),
     createFolderProject: (folder: Parameters<typeof projects.createFolderProject>[0]) =>
       projects.createFolderProject(folder),

@@ -3,6 +3,9 @@ import { once } from 'node:events';
 import { existsSync } from 'node:fs';
 import path from 'node:path';
 import { Worker } from 'node:worker_threads';
+import { SerialQueue } from './serial-queue.ts';
+
+const IDLE_MS = 60_000;
 
 /** Null where the caller is part of a single file, as in the engine's plugin: it then does the work itself. */
 export function threadBeside(caller: string, name: string): URL | null {
@@ -27,5 +30,43 @@ export async function runThread(
     return await converse(thread);
   } finally {
     await thread.terminate();
+  }
+}
+
+/**
+ * Gives its tasks to one thread, in their order. Starting a thread can take longer than a task, so it ends only when it has
+ * had none for a while, or has failed. It answers each with one message.
+ */
+export class TaskThread {
+  readonly #entry: URL;
+  readonly #queue = new SerialQueue();
+  #thread: Worker | null = null;
+  #idle: NodeJS.Timeout | undefined;
+
+  constructor(entry: URL) {
+    this.#entry = entry;
+  }
+
+  run(task: unknown): Promise<unknown> {
+    return this.#queue.run(async () => {
+      clearTimeout(this.#idle);
+      this.#thread ??= new Worker(this.#entry).on('error', () => this.#end());
+      const thread = this.#thread;
+      thread.ref();
+      try {
+        const answer = nextMessage(thread);
+        thread.postMessage(task);
+        return await answer;
+      } finally {
+        // Nobody waits for an idle thread to quit.
+        thread.unref();
+        this.#idle = setTimeout(() => this.#end(), IDLE_MS).unref();
+      }
+    });
+  }
+
+  #end(): void {
+    void this.#thread?.terminate();
+    this.#thread = null;
   }
 }

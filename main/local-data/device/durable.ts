@@ -12,6 +12,12 @@ import { expectSqliteString } from '../sqlite/row-readers.ts';
 const IMPORT_BATCH = 200;
 /** What a cache notes about itself means nothing anywhere else. */
 const MEMBERS_STATE = `namespace NOT IN ('cache-authority', 'cache-feed', 'cache-refresh')`;
+/**
+ * Every write waits for the disk, also on systems that only hand it on to the drive. While a thread writes a long template
+ * the others wait for it, and it for them, longer than usual.
+ */
+export const DURABLE_SETTINGS =
+  'PRAGMA synchronous = FULL; PRAGMA fullfsync = ON; PRAGMA busy_timeout = 60000;';
 const COLUMNS = `scope_key, scope_kind, account_id, organization_id, namespace, state_key, schema_version,
   value_json, updated_at`;
 
@@ -45,8 +51,7 @@ export async function openDurableDeviceState({
 function prepare(connection: SqliteConnection): void {
   applyLocalDataMigrations(connection);
   connection.exec(`
-    PRAGMA synchronous = FULL;
-    PRAGMA fullfsync = ON;
+    ${DURABLE_SETTINGS}
     CREATE TABLE IF NOT EXISTS device_state_imports (source TEXT PRIMARY KEY) STRICT;
   `);
   createAutomationTables(connection);

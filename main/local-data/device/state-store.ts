@@ -14,7 +14,7 @@ import { assertCodec, assertStateAddress } from '../scope/checks.ts';
 import { DeviceStateDecodeError } from '../scope/errors.ts';
 import { labelledKey, localDataScopeKey } from '../scope/keys.ts';
 import type { SqliteConnection } from '../sqlite/connection.ts';
-import { expectSqliteNumber, expectSqliteString } from '../sqlite/row-readers.ts';
+import { expectSqliteNumber, expectSqliteString, expectSqliteText, longText } from '../sqlite/row-readers.ts';
 import {
   listHarnessSessionKeys,
   prepareHarnessSessions,
@@ -53,6 +53,12 @@ export interface DeviceStateRecord<Value> {
   readonly updatedAt: string;
 }
 
+interface NewRecord<Value> extends DeviceStateAddress {
+  readonly codec: DeviceStateCodec<Value>;
+  readonly value: Value;
+  readonly updatedAt: string;
+}
+
 export interface DeviceStateKeyPage {
   readonly scope: DeviceStateScope;
   readonly namespace: string;
@@ -69,6 +75,10 @@ interface EncodedScope {
 
 const DEFAULT_MAXIMUM_JSON_BYTES = 262_144;
 const MAX_REMEMBERED = 32;
+
+const INSERT = `INSERT INTO device_state (scope_key, scope_kind, account_id, organization_id, namespace, state_key,
+    schema_version, value_json, updated_at)
+  VALUES (@scopeKey, @scopeKind, @accountId, @organizationId, @namespace, @key, @schemaVersion, @json, @updatedAt)`;
 
 /** Small records that belong to this device and not to the cloud. */
 export class SqliteDeviceStateRepository {
@@ -96,6 +106,11 @@ export class SqliteDeviceStateRepository {
     prepareHarnessSessions(connection);
   }
 
+  /** For a thread that works on the same records; null when they are kept in memory only. */
+  get file(): string | null {
+    return this.#connection.file;
+  }
+
   /** Reads and writes several records as one step. */
   transaction<Value>(operation: () => Value): Value {
     return this.#connection.transaction(operation);
@@ -115,14 +130,14 @@ export class SqliteDeviceStateRepository {
     assertStateAddress(namespace, key);
     assertCodec(codec);
     const row = this.#connection.get(
-      `SELECT schema_version, value_json, updated_at FROM device_state
+      `SELECT schema_version, ${longText('value_json', 'value_json')}, updated_at FROM device_state
        WHERE scope_key = @scopeKey AND namespace = @namespace AND state_key = @key`,
       { scopeKey: encodeScope(scope).scopeKey, namespace, key },
     );
     if (row === undefined) return null;
     const schemaVersion = expectSqliteNumber(row, 'schema_version');
     try {
-      const text = expectSqliteString(row, 'value_json');
+      const text = expectSqliteText(row, 'value_json');
       const known = codec.remembers ? this.#remembered.get(text) : undefined;
       const isKnown = known?.codec === codec && known.version === schemaVersion;
       const value = isKnown
@@ -136,36 +151,42 @@ export class SqliteDeviceStateRepository {
   }
 
   /** The last write wins. */
-  set<Value>({
-    scope,
-    namespace,
-    key,
-    codec,
-    value,
-    updatedAt,
-  }: DeviceStateAddress & {
-    readonly codec: DeviceStateCodec<Value>;
-    readonly value: Value;
-    readonly updatedAt: string;
-  }): void {
-    assertStateAddress(namespace, key);
-    assertCodec(codec);
-    assertCanonicalTimestamp(updatedAt, 'updatedAt');
+  set<Value>(record: NewRecord<Value>): void {
     this.#connection.run(
-      `INSERT INTO device_state (scope_key, scope_kind, account_id, organization_id, namespace, state_key,
-         schema_version, value_json, updated_at)
-       VALUES (@scopeKey, @scopeKind, @accountId, @organizationId, @namespace, @key, @schemaVersion, @json, @updatedAt)
-       ON CONFLICT (scope_key, namespace, state_key) DO UPDATE SET
+      `${INSERT} ON CONFLICT (scope_key, namespace, state_key) DO UPDATE SET
          schema_version = excluded.schema_version, value_json = excluded.value_json, updated_at = excluded.updated_at`,
-      {
-        ...encodeScope(scope),
-        namespace,
-        key,
-        schemaVersion: codec.schemaVersion,
-        json: canonicalJson(codec.encode(value), this.#limits(namespace)).json,
-        updatedAt,
-      },
+      this.#rowOf(record),
     );
+  }
+
+  /**
+   * Takes the place of the record that was written at `before`, or of none for null; else it answers false and writes
+   * nothing. For a long record this locks the database for a fraction of the time.
+   */
+  replace<Value>(record: NewRecord<Value>, before: string | null): boolean {
+    const row = this.#rowOf(record);
+    const { scopeKey, namespace, key } = row;
+    return this.#connection.transaction(() => {
+      if (before !== null) {
+        const { changes } = this.#connection.run(
+          `DELETE FROM device_state
+           WHERE scope_key = @scopeKey AND namespace = @namespace AND state_key = @key AND updated_at = @before`,
+          { scopeKey, namespace, key, before },
+        );
+        if (changes === 0) return false;
+      }
+      return this.#connection.run(`${INSERT} ON CONFLICT DO NOTHING`, row).changes > 0;
+    });
+  }
+
+  /** In bytes; 0 when there is none. */
+  lengthOf({ scope, namespace, key }: DeviceStateAddress): number {
+    const row = this.#connection.get(
+      `SELECT octet_length(value_json) AS length FROM device_state
+       WHERE scope_key = @scopeKey AND namespace = @namespace AND state_key = @key`,
+      { scopeKey: encodeScope(scope).scopeKey, namespace, key },
+    );
+    return row === undefined ? 0 : expectSqliteNumber(row, 'length');
   }
 
   delete(scope: DeviceStateScope, namespace: string, key: string): void {
@@ -220,6 +241,20 @@ export class SqliteDeviceStateRepository {
   purgeAll(): number {
     this.#remembered.clear();
     return this.#connection.run('DELETE FROM device_state').changes;
+  }
+
+  #rowOf<Value>({ scope, namespace, key, codec, value, updatedAt }: NewRecord<Value>) {
+    assertStateAddress(namespace, key);
+    assertCodec(codec);
+    assertCanonicalTimestamp(updatedAt, 'updatedAt');
+    return {
+      ...encodeScope(scope),
+      namespace,
+      key,
+      schemaVersion: codec.schemaVersion,
+      json: canonicalJson(codec.encode(value), this.#limits(namespace)).json,
+      updatedAt,
+    };
   }
 
   #limits(namespace: string): JsonLimits {

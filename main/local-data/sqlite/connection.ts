@@ -47,6 +47,11 @@ export class SqliteConnection {
     return new SqliteConnection(new DatabaseSync(enginePath(file), CONNECTION_OPTIONS));
   }
 
+  /** Null for a database in memory, which no other connection can open. */
+  get file(): string | null {
+    return this.#database.location();
+  }
+
   /** Copies a database as one consistent state, with what its write-ahead log still holds. */
   static async backupDatabase(source: string, destination: string): Promise<void> {
     const database = new DatabaseSync(enginePath(source), {

@@ -4,7 +4,7 @@ import type { LibraryCommand } from '../../contracts/product-api/library/command
 import type { TaskCommand } from '../../contracts/product-api/tasks/commands.ts';
 import type {
   TaskTemplateEditorView,
-  WorkflowTemplateEditorView,
+  WorkflowTemplateChanges,
 } from '../../contracts/product-api/templates/editors.ts';
 import type {
   TaskTemplateMaterializationInput,
@@ -119,7 +119,7 @@ export class CloudProductCommandService {
     );
   }
 
-  saveWorkflowTemplateEditor(draft: WorkflowTemplateEditorView) {
+  saveWorkflowTemplateEditor(draft: WorkflowTemplateChanges) {
     const keys = templateAchievementCandidates(
       draft.nodes.map(({ id }) => id),
       draft.connections.map(({ fromNodeId, toNodeId }) => [fromNodeId, toNodeId]),

@@ -7,7 +7,11 @@ import type {
 import { rebaseWorkflowTemplateNodePins } from '../../contracts/product-api/templates/pins.ts';
 import { isSameVersion } from '../../contracts/templates/version.ts';
 import { ignoringFailure } from '../../contracts/values/listeners.ts';
-import { WORKFLOW_DRAFTS, type SqliteDeviceStateRepository } from '../../local-data/device-state.ts';
+import {
+  WORKFLOW_DRAFTS,
+  type DeviceStateRecord,
+  type SqliteDeviceStateRepository,
+} from '../../local-data/device-state.ts';
 import { timestamp, type Clock } from '../../support/clock.ts';
 import { contentDigest, hasSameContent } from './draft-content.ts';
 import { acknowledgementOf, localDraftCodec, type LocalDraftRecord } from './draft-record.ts';
@@ -38,7 +42,7 @@ export class WorkflowTemplateLocalDrafts {
   }
 
   load(branchId: string): LocalTemplateEdit | null {
-    const record = this.#read(branchId);
+    const record = this.#read(branchId)?.value;
     if (!record) return null;
     const { base, draft, recoveryRevision = 0, requiresSaveRetry } = record;
     return { base, draft, recoveryRevision, ...(requiresSaveRetry && { requiresSaveRetry }) };
@@ -60,76 +64,82 @@ export class WorkflowTemplateLocalDrafts {
     if (recoveryRevision > 0) return { recoveryRevision };
     // Earlier builds kept each template that was looked at, and a long one takes seconds to read.
     const { scope, namespace, key } = this.#address(branchId);
-    this.#note(() => this.#state.delete(scope, namespace, key));
+    ignoringFailure(() => this.#state.delete(scope, namespace, key));
     return null;
   }
 
   /** Refuses a window that has not seen the last write, unless its edits can be carried over. */
   save(state: LocalTemplateEdit): void {
-    this.#state.transaction(() => {
-      const stored = this.#read(state.base.branchId);
-      const recoveryRevision = stored?.recoveryRevision ?? 0;
-      if ((state.recoveryRevision ?? 0) !== recoveryRevision) throw new WorkflowTemplateRecoveryConflict();
-      const isBehind = stored !== null && state.base.revision < stored.base.revision;
-      const { base, draft, requiresSaveRetry } = isBehind ? carriedOver(state, stored) : state;
-      const isPending =
-        requiresSaveRetry === true ||
-        (stored?.requiresSaveRetry === true && base.revision <= stored.base.revision);
-      this.#write({
-        base,
-        draft,
-        recoveryRevision: recoveryRevision + 1,
-        ...(stored?.acknowledgement && { acknowledgement: stored.acknowledgement }),
-        ...(isPending && { requiresSaveRetry: true }),
-      });
+    const found = this.#read(state.base.branchId);
+    const stored = found?.value ?? null;
+    const recoveryRevision = stored?.recoveryRevision ?? 0;
+    if ((state.recoveryRevision ?? 0) !== recoveryRevision) throw new WorkflowTemplateRecoveryConflict();
+    const isBehind = stored !== null && state.base.revision < stored.base.revision;
+    const { base, draft, requiresSaveRetry } = isBehind ? carriedOver(state, stored) : state;
+    const isPending =
+      requiresSaveRetry === true ||
+      (stored?.requiresSaveRetry === true && base.revision <= stored.base.revision);
+    const isWritten = this.#replace(found, {
+      base,
+      draft,
+      recoveryRevision: recoveryRevision + 1,
+      ...(stored?.acknowledgement && { acknowledgement: stored.acknowledgement }),
+      ...(isPending && { requiresSaveRetry: true }),
     });
+    if (!isWritten) throw new WorkflowTemplateRecoveryConflict();
   }
 
   /** Whether a save of this version went to the cloud and was never answered. */
   isPending(draft: View): boolean {
-    const stored = this.#read(draft.branchId);
+    const stored = this.#read(draft.branchId)?.value;
     return stored?.requiresSaveRetry === true && isSameVersion(stored.base, draft);
   }
 
   /** Before a save goes to the cloud: should its answer be lost, the next start knows to send it again. */
   markPending(draft: View): void {
-    this.#note(() => {
-      const stored = this.#read(draft.branchId);
-      if (!stored || !isSameVersion(stored.base, draft)) return;
+    this.#note(draft, (stored) => ({
+      ...stored,
       // A window may save what it never kept here.
-      this.#write({ ...stored, draft: hasEdits(stored) ? stored.draft : draft, requiresSaveRetry: true });
-    });
+      draft: hasEdits(stored) ? stored.draft : draft,
+      requiresSaveRetry: true,
+    }));
   }
 
   /** After a save has reached the cloud. Edits made while it ran go on from the saved version. */
   acknowledge(submitted: View, committed: View): void {
-    this.#note(() => {
-      const stored = this.#read(submitted.branchId);
-      if (!stored || !isSameVersion(stored.base, submitted)) return;
+    this.#note(submitted, (stored) => {
       // While a save is under way, an untouched copy is one whose edits the member has taken back.
       const isEdited =
         !hasSameContent(stored.draft, submitted) && (stored.requiresSaveRetry === true || hasEdits(stored));
-      this.#write({
+      return {
         base: committed,
         draft: isEdited ? movedOnto(committed, stored.draft, submitted.nodes) : committed,
         recoveryRevision: stored.recoveryRevision ?? 0,
         acknowledgement: acknowledgementOf(submitted, committed),
-      });
+      };
     });
   }
 
-  /** Only a crash or a lost answer makes these notes matter. A full disk must keep no template from opening or being saved. */
-  #note(write: () => void): void {
-    ignoringFailure(() => this.#state.transaction(write));
+  /**
+   * Changes the record of the draft that was sent. Only a crash or a lost answer makes these notes matter: a full disk must
+   * keep no template from opening or being saved.
+   */
+  #note(sent: View, change: (stored: LocalDraftRecord) => LocalDraftRecord): void {
+    ignoringFailure(() => {
+      const found = this.#read(sent.branchId);
+      if (found && isSameVersion(found.value.base, sent)) this.#replace(found, change(found.value));
+    });
   }
 
-  #read(branchId: string): LocalDraftRecord | null {
-    return this.#state.get({ ...this.#address(branchId), codec: localDraftCodec })?.value ?? null;
+  #read(branchId: string): DeviceStateRecord<LocalDraftRecord> | null {
+    return this.#state.get({ ...this.#address(branchId), codec: localDraftCodec });
   }
 
-  #write(value: LocalDraftRecord): void {
+  /** False when the record that was found is gone by now, as after a purge. */
+  #replace(found: DeviceStateRecord<LocalDraftRecord> | null, value: LocalDraftRecord): boolean {
     const address = this.#address(value.base.branchId);
-    this.#state.set({ ...address, codec: localDraftCodec, value, updatedAt: timestamp(this.#now) });
+    const record = { ...address, codec: localDraftCodec, value, updatedAt: timestamp(this.#now) };
+    return this.#state.replace(record, found?.updatedAt ?? null);
   }
 
   #address(branchId: string) {

@@ -4,9 +4,11 @@ import type { ProductResult } from '../../contracts/product/result.ts';
 import type { TaskTemplateOption } from '../../contracts/product-api/tasks/queries.ts';
 import type {
   TaskTemplateEditorView,
+  WorkflowTemplateChanges,
   WorkflowTemplateEditorView,
 } from '../../contracts/product-api/templates/editors.ts';
 import type {
+  LocalTemplateChanges,
   LocalTemplateEdit,
   UntouchedLocalDraft,
   WorkflowTemplateLocalDraft,
@@ -18,13 +20,15 @@ import type {
   WorkflowTemplateMaterializationInput,
 } from '../../contracts/product-api/templates/materialization.ts';
 import { isSameVersion } from '../../contracts/templates/version.ts';
-import type { LibraryRepository } from '../../repositories/library.ts';
+import type { LibraryBranch, LibraryRepository } from '../../repositories/library.ts';
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';
 import { displayPerson } from '../people/display-person.ts';
 import type { CloudProductReads } from '../reads/product-reads.ts';
 import { workflowTemplateDefinition } from './definition.ts';
 import { asSaved, hasSameContent, hasSameTaskContent } from './draft-content.ts';
-import { WorkflowTemplateLocalDrafts, WorkflowTemplateRecoveryConflict } from './local-drafts.ts';
+import { DraftOperations } from './draft-operations.ts';
+import { GivenTemplates } from './given-templates.ts';
+import { WorkflowTemplateRecoveryConflict } from './local-drafts.ts';
 import { TemplateMaterialization } from './materialization.ts';
 import {
   TASK_TEMPLATE,
@@ -49,12 +53,20 @@ export class CloudTemplateService {
   readonly #cloud: LibraryRepository;
   readonly #sources: TemplateSources;
   readonly #materialization: TemplateMaterialization;
+  readonly #drafts: DraftOperations;
+  readonly #given = new GivenTemplates();
 
   constructor({ context, cloud, reads }: TemplateServiceOptions) {
     this.#context = context;
     this.#cloud = cloud;
     this.#sources = new TemplateSources(context, cloud, reads);
     this.#materialization = new TemplateMaterialization(context, cloud, this.#sources);
+    this.#drafts = new DraftOperations(context.clock);
+  }
+
+  /** Settles once the drafts that a window has handed over are on the disk. */
+  draftsKept(): Promise<void> {
+    return this.#drafts.idle();
   }
 
   listTaskTemplates(): Promise<ProductResult<readonly TaskTemplateOption[]>> {
@@ -105,31 +117,31 @@ export class CloudTemplateService {
       const chosenId = selection === 'default' ? await this.#defaultBranch(branchId, active) : branchId;
       const { branch, template } = await this.#sources.consistent(WORKFLOW_TEMPLATE, chosenId, active);
       if (selection === 'default') assertStandalone(branch);
-      return workflowTemplateView(template, await this.#sources.mayEdit(branch, active));
+      return this.#given.give(workflowTemplateView(template, await this.#sources.mayEdit(branch, active)));
     });
   }
 
-  saveWorkflowTemplateEditor(
-    draft: WorkflowTemplateEditorView,
-  ): Promise<ProductResult<WorkflowTemplateEditorView>> {
+  saveWorkflowTemplateEditor(sent: WorkflowTemplateChanges): Promise<ProductResult<WorkflowTemplateChanges>> {
     return this.#run(async (active) => {
-      const { branch, template } = await this.#sources.current(WORKFLOW_TEMPLATE, draft, active);
+      const draft = this.#given.whole(sent);
+      const branch = await this.#sources.branch(WORKFLOW_TEMPLATE, draft.branchId, active);
+      const current = await this.#currentWorkflowTemplate(branch, draft, active);
       await this.#sources.assertEditable(branch, active);
-      const isConsistent = isSameVersion(template, branch);
-      const current = workflowTemplateView(template, true);
+      const isConsistent = isSameVersion(current, branch);
       const drafts = this.#localDrafts(active);
       // A save whose answer was lost has pinned the steps already, which the member's draft cannot know.
-      const isRetry = !isSameVersion(current, draft) && drafts.isPending(draft);
+      const isRetry = !isSameVersion(current, draft) && (await drafts('isPending', draft));
       if (isConsistent && hasSameContent(current, isRetry ? asSaved(draft, current) : draft)) {
-        drafts.acknowledge(draft, current);
-        return current;
+        drafts('acknowledge', draft, current).catch(() => undefined);
+        return this.#given.settle(sent, draft, current);
       }
-      if (!isConsistent || !isSameVersion(template, draft)) throw templateConflict(WORKFLOW_TEMPLATE.changed);
-      drafts.markPending(draft);
+      if (!isConsistent || !isSameVersion(current, draft)) throw templateConflict(WORKFLOW_TEMPLATE.changed);
+      // Whether it could be noted or not, the template is saved.
+      await drafts('markPending', draft).catch(() => undefined);
       const saved = await this.#cloud.saveWorkflowTemplateDraft({
-        templateId: template.id,
-        expectedTemplateRevision: template.revision,
-        expectedTemplateContentHash: template.contentHash,
+        templateId: current.templateId,
+        expectedTemplateRevision: current.revision,
+        expectedTemplateContentHash: current.contentHash,
         title: draft.title.trim(),
         description: draft.description,
         definition: workflowTemplateDefinition(draft),
@@ -137,9 +149,10 @@ export class CloudTemplateService {
       });
       // First of all: whatever fails from here on, the member learns that the template is saved.
       await this.#committed(branch.id, saved.revision);
-      const view = workflowTemplateView(saved, true);
-      drafts.acknowledge(draft, view);
-      return view;
+      const answer = this.#given.settle(sent, draft, workflowTemplateView(saved, true));
+      // Whatever the window keeps next comes after it, so the answer need not wait.
+      drafts('acknowledge', draft, this.#given.whole(answer)).catch(() => undefined);
+      return answer;
     });
   }
 
@@ -150,21 +163,21 @@ export class CloudTemplateService {
   ): Promise<ProductResult<WorkflowTemplateLocalDraft | UntouchedLocalDraft>> {
     return this.#run(async (active) => {
       const drafts = this.#expectedDrafts(active, expectedScope);
-      if (selection === 'unsaved') return drafts.loadUnsaved(branchId);
+      if (selection === 'unsaved') return this.#given.giveEdit(await drafts('loadUnsaved', branchId));
       const saved = this.#sources.saved(branchId, active);
       const view =
         saved && workflowTemplateView(saved.template, await this.#sources.mayEdit(saved.branch, active));
-      return drafts.loadOffline(branchId, view);
+      return this.#given.giveEdit(await drafts('loadOffline', branchId, view));
     });
   }
 
   saveWorkflowTemplateLocalDraft(
-    state: LocalTemplateEdit,
+    state: LocalTemplateEdit | LocalTemplateChanges,
     expectedScope: string,
   ): Promise<ProductResult<null>> {
     return this.#run(async (active) => {
       try {
-        this.#expectedDrafts(active, expectedScope).save(state);
+        await this.#expectedDrafts(active, expectedScope)('save', this.#given.wholeEdit(state));
         return null;
       } catch (error) {
         if (!(error instanceof WorkflowTemplateRecoveryConflict)) throw error;
@@ -198,6 +211,20 @@ export class CloudTemplateService {
     return this.#context.run(async () => operation(await this.#context.active()));
   }
 
+  /** As the cloud has it. A version that a window was given last is not loaded again: a long one takes a second. */
+  async #currentWorkflowTemplate(
+    { revision, contentHash }: LibraryBranch,
+    draft: WorkflowTemplateEditorView,
+    active: ActiveMember,
+  ): Promise<WorkflowTemplateEditorView> {
+    const known = this.#given.find({ ...draft, revision, contentHash });
+    if (!known) {
+      return workflowTemplateView(await this.#sources.template(WORKFLOW_TEMPLATE, draft, active), true);
+    }
+    await this.#context.assertSameMember(active);
+    return { ...known, editable: true };
+  }
+
   #committed(branchId: string, revision: number): Promise<void> {
     return this.#context.refreshAfterMutation({ resource: 'library', id: branchId, revision });
   }
@@ -208,11 +235,11 @@ export class CloudTemplateService {
     throw new ProductBoundaryError('forbidden', 'No accessible workflow template is available.');
   }
 
-  #localDrafts({ scope }: ActiveMember): WorkflowTemplateLocalDrafts {
-    return new WorkflowTemplateLocalDrafts(this.#context.deviceState(scope), scope, this.#context.clock);
+  #localDrafts({ scope }: ActiveMember) {
+    return this.#drafts.on(this.#context.deviceState(scope), scope);
   }
 
-  #expectedDrafts(active: ActiveMember, expectedScope: string): WorkflowTemplateLocalDrafts {
+  #expectedDrafts(active: ActiveMember, expectedScope: string) {
     const { accountId, organizationId } = active.scope;
     if (expectedScope === `${accountId}:${organizationId}`) return this.#localDrafts(active);
     throw new ProductBoundaryError('auth_expired', 'The active account changed. Reload the item.');

@@ -69,7 +69,7 @@ export class TemplateSources {
     active: ActiveMember,
   ): Promise<TemplateSource<Template>> {
     for (let attempt = 0; attempt < MAX_ATTEMPTS; attempt += 1) {
-      const branch = await this.#branch(kind, branchId, active);
+      const branch = await this.branch(kind, branchId, active);
       const template = await kind.load(this.#cloud, active.organizationId, branchId);
       if (!template) throw new ProductBoundaryError('unavailable', PRODUCT_DATA_UNAVAILABLE);
       await this.#context.assertSameMember(active);
@@ -86,12 +86,20 @@ export class TemplateSources {
     active: ActiveMember,
     assertUsable?: (branch: LibraryBranch) => void,
   ): Promise<TemplateSource<Template>> {
-    const branch = await this.#branch(kind, branchId, active);
+    const branch = await this.branch(kind, branchId, active);
     assertUsable?.(branch);
+    return { branch, template: await this.template(kind, { branchId, templateId }, active) };
+  }
+
+  async template<Template extends TaskTemplate | WorkflowTemplate>(
+    kind: TemplateKind<Template>,
+    { branchId, templateId }: { readonly branchId: string; readonly templateId: string },
+    active: ActiveMember,
+  ): Promise<Template> {
     const template = await kind.load(this.#cloud, active.organizationId, branchId);
     await this.#context.assertSameMember(active);
     if (template?.id !== templateId) throw templateConflict(kind.changed);
-    return { branch, template };
+    return template;
   }
 
   /** What the local copy has of a workflow template, for a member whose cloud is out of reach. */
@@ -119,7 +127,7 @@ export class TemplateSources {
     throw new ProductBoundaryError('forbidden', 'Fork this library branch before editing it.');
   }
 
-  async #branch(
+  async branch(
     { componentType }: Pick<TemplateKind<unknown>, 'componentType'>,
     branchId: string,
     { organizationId }: ActiveMember,

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startBackend, type Backend } from '../../../standins/backend/main.ts';
+import { changesSince, withChanges } from '../../contracts/product-api/templates/changes.ts';
 import type { WorkflowTemplateEditorView } from '../../contracts/product-api/templates/editors.ts';
 import { PLAIN_TASK, signedInDesktop, type TestDesktop } from '../testing/desktop.ts';
 
@@ -168,6 +169,36 @@ test('a save whose answer got lost is not made twice, and edits made meanwhile g
   const { draft: going, requiresSaveRetry } = await kept(desk, branchId);
   expect(going).toEqual({ ...saved, description: 'Written meanwhile' });
   expect(requiresSaveRetry).toBeUndefined();
+});
+
+test('of a long template only the changes travel, and the rest is still there', async () => {
+  const instructions = 'Roast slowly. '.repeat(9_000);
+  const empty = await open(desk, await newWorkflow('Long letter'));
+  const { nodes } = steps(9);
+  const first = { ...empty, nodes: nodes.map((step) => ({ ...step, instructions })) };
+  const base = await valueOf(save(desk, first));
+  const edited = {
+    ...base,
+    description: 'Shorter',
+    nodes: base.nodes.map((step: any, index: number) =>
+      index === 4 ? { ...step, title: 'Begin here' } : step,
+    ),
+  };
+  const changes = changesSince(base, edited);
+  expect(changes.nodes.filter((step) => 'title' in step)).toHaveLength(1);
+  await valueOf(keep(desk, { changes }));
+  expect(await kept(desk, base.branchId)).toEqual({ base, draft: edited, recoveryRevision: 1 });
+
+  const answer = await valueOf(save(desk, changes as never));
+  expect(answer.nodes.filter((step: object) => 'title' in step)).toMatchObject([{ title: 'Begin here' }]);
+  const saved = withChanges(edited, answer);
+  expect(await open(desk, base.branchId)).toEqual(saved);
+  expect(await kept(desk, base.branchId)).toEqual({ base: saved, draft: saved, recoveryRevision: 1 });
+
+  // A version that this runtime never had in its hands must be sent whole.
+  const unknown = { ...changes, contentHash: 'f'.repeat(64) };
+  expect(await keep(desk, { changes: unknown, recoveryRevision: 1 })).toMatchObject({ issue: 'stale' });
+  expect(await save(desk, unknown as never)).toMatchObject({ issue: 'stale' });
 });
 
 test('a template counts as saved although the answer to the save cannot be shown', async () => {

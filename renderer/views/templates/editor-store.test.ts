@@ -27,7 +27,7 @@ const refusal = (issue: string, retryable = false) => ({
 
 /** A cloud that keeps versions, and a computer that keeps drafts. Both outlive the window. */
 function world() {
-  const state = { cloud: VIEW, kept: null as KeptEdit<WorkflowTemplate> | null, online: true };
+  const state = { cloud: VIEW, kept: null as KeptEdit<WorkflowTemplate> | null, online: true, keepMs: 5 };
   const save = vi.fn(({ draft }: { readonly draft: WorkflowTemplate }) => {
     if (!state.online) return Promise.resolve<unknown>(refusal('offline', true));
     if (draft.revision !== state.cloud.revision) return Promise.resolve<unknown>(refusal('conflict', true));
@@ -54,7 +54,7 @@ function world() {
       if (edit.recoveryRevision !== recoveryRevision) return Promise.resolve(refusal('conflict'));
       state.kept = { ...edit, recoveryRevision: recoveryRevision + 1 };
       return new Promise((resolve) => {
-        setTimeout(() => resolve(answer(null)), 5);
+        setTimeout(() => resolve(answer(null)), state.keepMs);
       });
     },
   } as never as ProductMethods;
@@ -95,6 +95,18 @@ test('a run of edits is saved once, 800 ms after the last of them, and each is k
     phase: 'ready',
     draft: { title: 'Title 10 ', revision: 2 },
   });
+});
+
+test('what is typed while a long template is being kept is saved with it', async () => {
+  const { state, save, open } = world();
+  const store = await open();
+  state.keepMs = 2_000;
+  store.edited(called('First'));
+  await vi.advanceTimersByTimeAsync(1_000);
+  store.edited(called('Second'));
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(store.get()).toMatchObject({ changed: false, base: { title: 'Second' } });
+  expect(save).toHaveBeenCalledOnce();
 });
 
 test('a template that two people change keeps both versions until one of them chooses', async () => {

@@ -27,7 +27,8 @@ interface KeptCount {
 
 interface EditorPorts<View> {
   readonly load: () => Promise<Outcome<View>>;
-  readonly save: (draft: View) => Promise<Outcome<View>>;
+  /** `base` is the version that the draft began from. */
+  readonly save: (draft: View, base: View) => Promise<Outcome<View>>;
   /** Who asks for the "unsaved" has the saved version already. */
   readonly loadKept: (selection?: 'unsaved') => Promise<Outcome<KeptEdit<View> | KeptCount | null>>;
   readonly keep: (edit: KeptEdit<View>) => Promise<Outcome<null>>;
@@ -223,12 +224,15 @@ export class TemplateEditorStore<View extends TemplateVersion> {
     return this.#saving;
   }
 
-  async #send(submitted: View): Promise<void> {
+  async #send(next: View): Promise<void> {
     clearTimeout(this.#retry);
     this.#show({ phase: 'saving', fault: null });
     // What this computer has when the cloud answers counts as written later than what was sent.
     await this.#keepAll();
-    let outcome = await this.#ports.save(submitted);
+    const { base, draft } = this.#state;
+    // Keeping a long template takes a while, and what was typed meanwhile is kept too.
+    const submitted = !this.#uncertain && draft && this.#ports.isComplete(draft) ? draft : next;
+    let outcome = await this.#ports.save(submitted, base ?? submitted);
     if (!outcome.ok && outcome.fault === 'saved') outcome = await this.#ports.load();
     if (!outcome.ok && outcome.fault === 'conflict') {
       const current = await this.#ports.load();

@@ -1,5 +1,12 @@
 import { useEffect, useSyncExternalStore } from 'react';
 import type { ProductMethods } from '../../../bridge/desktop-api.ts';
+import {
+  changesSince,
+  isLongTemplate,
+  withChanges,
+} from '../../../main/contracts/product-api/templates/changes.ts';
+import type { WorkflowTemplateChanges } from '../../../main/contracts/product-api/templates/editors.ts';
+import { isSameVersion } from '../../../main/contracts/templates/version.ts';
 import { useAccount } from '../../app/account.tsx';
 import { useReading, useRuntime } from '../../data/context.tsx';
 import { useKept } from '../../data/kept.tsx';
@@ -34,10 +41,15 @@ export function createWorkflowEditor({
 }: Place & { readonly scope: string }): WorkflowTemplateEditorStore {
   return new TemplateEditorStore<WorkflowTemplate>({
     load: () => settle(methods['library.workflowTemplate.load']({ branchId })),
-    save: async (draft) => {
-      const outcome = await settle(methods['library.workflowTemplate.save']({ draft }));
-      if (outcome.ok) readings.put('library.workflowTemplate.load', { branchId }, outcome.value);
-      return outcome;
+    save: async (draft, base) => {
+      const outcome = await sendChanges(base, draft, (changes) =>
+        settle(methods['library.workflowTemplate.save']({ draft: changes ?? draft })),
+      );
+      if (!outcome.ok) return outcome;
+      const value = withChanges(draft, outcome.value);
+      if (!value) return { ok: false, fault: 'saved' };
+      readings.put('library.workflowTemplate.load', { branchId }, value);
+      return { ok: true, value };
     },
     loadKept: (selection) =>
       settle(
@@ -47,11 +59,26 @@ export function createWorkflowEditor({
           ...(selection && { selection }),
         }),
       ),
-    keep: (state) => settle(methods['library.workflowTemplate.localSave']({ state, expectedScope })),
+    keep: ({ base, draft, ...standing }) =>
+      sendChanges(base, draft, (changes) => {
+        const state = changes ? { changes, ...standing } : { base, draft, ...standing };
+        return settle(methods['library.workflowTemplate.localSave']({ state, expectedScope }));
+      }),
     isSame: isSameWorkflow,
     isComplete: isCompleteWorkflow,
     rebase: rebaseWorkflow,
   });
+}
+
+/** A long template would hold up the window: only its changes are sent, unless the runtime no longer knows the rest. */
+async function sendChanges<Value>(
+  base: WorkflowTemplate,
+  draft: WorkflowTemplate,
+  send: (changes: WorkflowTemplateChanges | null) => Promise<Outcome<Value>>,
+): Promise<Outcome<Value>> {
+  if (!isLongTemplate(draft) || !isSameVersion(base, draft)) return send(null);
+  const outcome = await send(changesSince(base, draft));
+  return !outcome.ok && outcome.fault === 'stale' ? send(null) : outcome;
 }
 
 const NOTHING_KEPT: Outcome<null> = { ok: true, value: null };

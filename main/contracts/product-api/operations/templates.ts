@@ -9,8 +9,12 @@ import {
   record,
   text,
 } from '../primitives/index.ts';
-import { parseTaskTemplateEditorView, parseWorkflowTemplateEditorView } from '../templates/editors.ts';
-import { parseKeptLocalDraft, parseLoadedLocalDraft } from '../templates/local-draft.ts';
+import {
+  parseTaskTemplateEditorView,
+  parseWorkflowTemplateChanges,
+  parseWorkflowTemplateEditorView,
+} from '../templates/editors.ts';
+import { parseLoadedLocalDraft, parseSentLocalDraft } from '../templates/local-draft.ts';
 import {
   parseTaskTemplateMaterializationInput,
   parseTemplateMaterializationContext,
@@ -56,10 +60,10 @@ export const templateOperations = {
       longest: MAX_TEMPLATE_EDIT_BYTES,
     },
   ),
-  'library.workflowTemplate.save': operation(record({ draft: parseWorkflowTemplateEditorView }), {
+  'library.workflowTemplate.save': operation(record({ draft: parseWorkflowTemplateChanges }), {
     method: 'saveWorkflowTemplateEditor',
     args: ({ draft }) => [draft],
-    value: parseWorkflowTemplateEditorView,
+    value: parseWorkflowTemplateChanges,
     command: true,
     longest: MAX_TEMPLATE_EDIT_BYTES,
   }),
@@ -78,7 +82,7 @@ export const templateOperations = {
     },
   ),
   'library.workflowTemplate.localSave': operation(
-    record({ state: parseKeptLocalDraft, expectedScope: parseExpectedScope }),
+    record({ state: parseSentLocalDraft, expectedScope: parseExpectedScope }),
     {
       method: 'saveWorkflowTemplateLocalDraft',
       args: ({ state, expectedScope }) => [state, expectedScope],

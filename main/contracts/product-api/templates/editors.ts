@@ -2,6 +2,7 @@ import { workflowUnifiedWorkspace } from '../../work-items/execution-preferences
 import {
   TASK_EXECUTIONS,
   TASK_PRIORITIES,
+  asRecord,
   distinct,
   idOf,
   list,
@@ -106,11 +107,11 @@ function nodeDraft(title: TitleRule) {
   });
 }
 
-function workflowEditor(title: TitleRule) {
+function workflowEditor<Step extends { readonly id: string }>(title: TitleRule, step: Field<Step>) {
   return record({
     nodes: named(
       'workflow template nodes',
-      distinct('Workflow template node IDs must be unique', list(nodeDraft(title), MAX_TEMPLATE_TASKS), idOf),
+      distinct('Workflow template node IDs must be unique', list(step, MAX_TEMPLATE_TASKS), idOf),
     ),
     connections: named(
       'workflow template connections',
@@ -129,10 +130,24 @@ function workflowEditor(title: TitleRule) {
   });
 }
 
-export const parseWorkflowTemplateEditorView = workflowEditor(text);
-const parseIncompleteEditor = workflowEditor(openText);
+export const parseWorkflowTemplateEditorView = workflowEditor(text, nodeDraft(text));
+const parseIncompleteEditor = workflowEditor(openText, nodeDraft(openText));
 export type WorkflowTemplateEditorView = ReturnType<typeof parseWorkflowTemplateEditorView>;
 export type WorkflowTemplateNodeDraft = WorkflowTemplateEditorView['nodes'][number];
+
+const readUnchangedStep = record({ id: named('template node id', parseId) });
+
+function templateChanges(title: TitleRule) {
+  const readStep = nodeDraft(title);
+  return workflowEditor<WorkflowTemplateNodeDraft | ReturnType<typeof readUnchangedStep>>(title, (value) =>
+    Object.hasOwn(asRecord(value), 'title') ? readStep(value) : readUnchangedStep(value),
+  );
+}
+
+/** An edited template in which a step may be no more than its id: it is as in the version that the edit began from. */
+export const parseWorkflowTemplateChanges = templateChanges(text);
+export const parseIncompleteTemplateChanges = templateChanges(openText);
+export type WorkflowTemplateChanges = ReturnType<typeof parseWorkflowTemplateChanges>;
 
 /** An incomplete value may lack its titles: it is what a member has typed so far. */
 export function parseWorkflowTemplateEditorValue(

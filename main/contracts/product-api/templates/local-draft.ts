@@ -1,3 +1,4 @@
+import { isPlainRecord } from '../../values/records.ts';
 import {
   ProductContractError,
   asRecord,
@@ -9,8 +10,10 @@ import {
   whole,
 } from '../primitives/index.ts';
 import {
+  parseIncompleteTemplateChanges,
   parseWorkflowTemplateEditorValue,
   parseWorkflowTemplateEditorView,
+  type WorkflowTemplateChanges,
   type WorkflowTemplateEditorView,
 } from './editors.ts';
 
@@ -25,16 +28,24 @@ export interface LocalTemplateEdit {
   readonly requiresSaveRetry?: true;
 }
 export type WorkflowTemplateLocalDraft = LocalTemplateEdit | null;
+/** The same of a long template whose saved version the runtime has given to the window, and still holds. */
+export interface LocalTemplateChanges extends Omit<LocalTemplateEdit, 'base' | 'draft'> {
+  readonly changes: WorkflowTemplateChanges;
+}
 /** Stands for a copy that says no more than the saved template. */
 export type UntouchedLocalDraft = Required<Pick<LocalTemplateEdit, 'recoveryRevision'>>;
 
 const VERSION_KEYS = ['branchId', 'templateId', 'revision', 'contentHash'] as const;
 
+const standing = {
+  requiresSaveRetry: optional(refusedAs('Invalid recovery save status.', parseBoolean)),
+  recoveryRevision: optional(refusedAs('Invalid recovery revision.', whole(0))),
+};
+
 const readEdit = record({
   base: parseWorkflowTemplateEditorView,
   draft: (value) => parseWorkflowTemplateEditorValue(value, true),
-  requiresSaveRetry: optional(refusedAs('Invalid recovery save status.', parseBoolean)),
-  recoveryRevision: optional(refusedAs('Invalid recovery revision.', whole(0))),
+  ...standing,
 });
 
 export const parseWorkflowTemplateLocalDraft: (value: unknown) => WorkflowTemplateLocalDraft = nullable(
@@ -63,4 +74,17 @@ export function parseKeptLocalDraft(value: unknown): LocalTemplateEdit {
   const edit = parseWorkflowTemplateLocalDraft(value);
   if (edit === null) throw new ProductContractError('Local template draft is required.');
   return edit;
+}
+
+const readChanges = record({ changes: parseIncompleteTemplateChanges, ...standing });
+
+/** What a window may send to be kept. */
+export function parseSentLocalDraft(value: unknown): LocalTemplateEdit | LocalTemplateChanges {
+  if (!isPlainRecord(value) || !Object.hasOwn(value, 'changes')) return parseKeptLocalDraft(value);
+  const { changes, requiresSaveRetry = false, recoveryRevision } = readChanges(value);
+  return {
+    changes,
+    ...(recoveryRevision !== undefined && { recoveryRevision }),
+    ...(requiresSaveRetry && { requiresSaveRetry }),
+  };
 }

@@ -1,0 +1,45 @@
+import type {
+  WorkflowTemplateChanges,
+  WorkflowTemplateEditorView,
+  WorkflowTemplateNodeDraft,
+} from './editors.ts';
+
+const LONG_CHARACTERS = 1_000_000;
+
+/** Whether sending, comparing or storing the template takes so long that others would notice. */
+export function isLongTemplate({ nodes }: Pick<WorkflowTemplateEditorView, 'nodes'>): boolean {
+  let length = 0;
+  for (const { description, instructions } of nodes) length += description.length + instructions.length;
+  return length > LONG_CHARACTERS;
+}
+
+/** Leaves out the steps that are as in `base`. */
+export function changesSince(
+  base: WorkflowTemplateEditorView,
+  draft: WorkflowTemplateEditorView,
+): WorkflowTemplateChanges {
+  const before = new Map(base.nodes.map((step) => [step.id, step]));
+  const nodes = draft.nodes.map((step) => {
+    const old = before.get(step.id);
+    return old && isSameStep(old, step) ? { id: step.id } : step;
+  });
+  return { ...draft, nodes };
+}
+
+/** The whole draft again. Null when `base` lacks a step that was left out. */
+export function withChanges(
+  base: Pick<WorkflowTemplateEditorView, 'nodes'>,
+  changes: WorkflowTemplateChanges,
+): WorkflowTemplateEditorView | null {
+  const before = new Map(base.nodes.map((step) => [step.id, step]));
+  const nodes = changes.nodes.flatMap((step) => ('title' in step ? step : (before.get(step.id) ?? [])));
+  return nodes.length === changes.nodes.length ? { ...changes, nodes } : null;
+}
+
+function isSameStep(left: WorkflowTemplateNodeDraft, right: WorkflowTemplateNodeDraft): boolean {
+  if (left === right) return true;
+  return (Object.keys(left) as (keyof WorkflowTemplateNodeDraft)[]).every((key) => {
+    const [one, other] = [left[key], right[key]];
+    return one === other || (typeof one === 'object' && JSON.stringify(one) === JSON.stringify(other));
+  });
+}
