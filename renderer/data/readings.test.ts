@@ -117,3 +117,34 @@ test.each<[string, number, readonly object[]]>([
   for (const report of reports) readings.follow(report as RuntimeHealth);
   expect(load).toHaveBeenCalledTimes(1 + reads);
 });
+
+test('a long template is read again only when its card tells of another version', async () => {
+  const instructions = 'x'.repeat(1_000_001);
+  const view = {
+    branchId: 'b',
+    revision: 3,
+    contentHash: 'c',
+    editable: true,
+    nodes: [{ description: '', instructions }],
+  };
+  const card = { revision: 3, contentHash: 'c', allowedActions: ['edit'] };
+  const answer = (value: object) => async () => ({ ok: true, value: { ok: true, value } });
+  const load = vi.fn(answer(view));
+  const readings = new Readings({
+    'library.workflowTemplate.load': load,
+    'library.load': answer(card),
+  } as never as ProductMethods);
+  const read = () => readings.get('library.workflowTemplate.load', { branchId: 'b' });
+  readings.watch('library.workflowTemplate.load', { branchId: 'b' }, () => undefined);
+  await expect.poll(read).toMatchObject({ value: view, loading: false });
+  for (const [change, reads] of [
+    [{}, 1],
+    [{ revision: 4 }, 2],
+    [{ revision: 3, allowedActions: [] }, 3],
+  ] as const) {
+    Object.assign(card, change);
+    await readings.reload('library.workflowTemplate.load', { branchId: 'b' });
+    expect(read()).toEqual({ value: view, fault: null, loading: false });
+    expect(load).toHaveBeenCalledTimes(reads);
+  }
+});
