@@ -349,6 +349,16 @@ test.each<[string, object, Partial<DiffPageInput>, string | null]>([
   else expect(await reasonOf(read)).toContain(refusal);
 });
 
+test('a long record comes with its text as it will be stored', async () => {
+  const text = 'x'.repeat(70_000);
+  const records = [record('a', { payload: { b: text, a: 2 } })];
+  const page = { ...reply, collection: 'tasks', done: true, nextAfterId: 'a', records };
+  const input = { scope, collection: 'tasks', afterId: null, limit: 20 } as const;
+  expect((await answering(page).feed.readFeedBootstrap(input)).records).toEqual([
+    { ...records[0], payloadJson: JSON.stringify({ a: 2, b: text }) },
+  ]);
+});
+
 const snapshot = { snapshotToken: TOKEN, baseRemoteRevision: 0, targetRemoteRevision: 3 };
 const oddForms: readonly object[] = [{ payload: { ['\0']: 1 } }, { payload: nested(33) }, { more: 1 }];
 

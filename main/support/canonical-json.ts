@@ -74,14 +74,9 @@ export function canonicalJson(value: unknown, limits: JsonLimits = DEFAULT_JSON_
     throw new RangeError('maximumBytes must be a positive safe integer.');
   }
   const normalized = normalizeJson(value, limits);
-  return { json: canonicalText(normalized, limits), value: normalized };
-}
-
-/** The same text, of a value that is known to be in canonical form. */
-export function canonicalText(value: JsonValue, limits: Pick<JsonLimits, 'maximumBytes'>): string {
-  const json = JSON.stringify(value);
-  assertSize(json, limits);
-  return json;
+  const json = JSON.stringify(normalized);
+  assertJsonSize(json, limits);
+  return { json, value: normalized };
 }
 
 /** Whether two JSON values have the same canonical text. Writing long texts to compare them would take far longer. */
@@ -100,11 +95,11 @@ export function isSameJson(left: unknown, right: unknown): boolean {
 
 /** Reads a text of unknown origin. An oversized one is refused before it is parsed. */
 export function parseBoundedJson(text: string, limits: JsonLimits = DEFAULT_JSON_LIMITS): JsonValue {
-  assertSize(text, limits);
+  assertJsonSize(text, limits);
   return normalizeJson(JSON.parse(text), limits);
 }
 
-function assertSize(text: string, { maximumBytes }: Pick<JsonLimits, 'maximumBytes'>): void {
+export function assertJsonSize(text: string, { maximumBytes }: Pick<JsonLimits, 'maximumBytes'>): void {
   // A UTF-16 unit takes at most three bytes, so most texts need no counting.
   if (text.length * 3 > maximumBytes && Buffer.byteLength(text) > maximumBytes) {
     throw new RangeError(`JSON exceeds the maximum UTF-8 size of ${maximumBytes} bytes.`);

@@ -31,12 +31,17 @@ export const CACHE_PAYLOAD_LIMITS: JsonLimits = {
   maximumKeys: 100_000,
 };
 
+/** In UTF-16 units of JSON. */
+const LONG_PAYLOAD = 65_536;
+
 /** One row of the organization's data as every cache protocol sends it. */
 export interface CacheRecord {
   readonly id: string;
   readonly organizationId: string;
   /** In canonical form. */
   readonly payload: JsonValue;
+  /** Of a long payload its text, which had to be written already: a template's takes a quarter of a second. */
+  readonly payloadJson?: string;
   readonly revision: number;
   readonly updatedAt: string;
 }
@@ -162,7 +167,7 @@ function readRecord(value: unknown): CacheRecord {
   ]);
   return {
     organizationId: readUuid(fields.organizationId, 'Cache record organizationId'),
-    payload: readPayload(fields.payload),
+    ...readPayload(fields.payload),
     ...readVersion(fields),
   };
 }
@@ -188,9 +193,10 @@ export function unreadableVersions(
   return versions.filter(({ id }) => !ids.has(id));
 }
 
-function readPayload(payload: unknown): JsonValue {
+function readPayload(value: unknown): Pick<CacheRecord, 'payload' | 'payloadJson'> {
   try {
-    return canonicalJson(payload, CACHE_PAYLOAD_LIMITS).value;
+    const { value: payload, json: payloadJson } = canonicalJson(value, CACHE_PAYLOAD_LIMITS);
+    return payloadJson.length > LONG_PAYLOAD ? { payload, payloadJson } : { payload };
   } catch (cause) {
     throw new ResponseContractError('Cache record payload is malformed or exceeds its bound.', { cause });
   }

@@ -22,13 +22,14 @@ export async function abandonGeneration(
   generationId: string,
 ): Promise<void> {
   assertOpaqueId(generationId, 'generationId');
-  const { connection } = store;
+  const { connection, longTexts } = store;
   const row = connection.get(
     `SELECT 1 FROM cache_generations WHERE generation_id = @generationId AND state = 'building'
        AND account_id = @accountId AND organization_id = @organizationId`,
     { ...scope, generationId },
   );
   if (row === undefined) return;
+  longTexts.forget(generationId);
   await deleteRecords(store, generationId);
   connection.transaction(() => {
     connection.run(

@@ -1,7 +1,12 @@
 // Pieces of SQL that several queries share. They hold no value from outside: every value is bound by name.
 
+import { longText } from '../sqlite/row-readers.ts';
+
+export const recordColumns = `r.organization_id, r.record_id, r.revision, r.updated_at,
+  ${longText('r.payload_json', 'payload_json')}`;
+
 /** A stored record `r` with the overlay `o` on it, if any. */
-export const productRecordColumns = `r.organization_id, r.record_id, r.revision, r.updated_at, r.payload_json,
+export const productRecordColumns = `${recordColumns},
   o.expected_revision, o.idempotency_key, o.payload_json AS optimistic_payload_json, o.state AS optimistic_state,
   o.conflict_remote_revision, o.created_at AS optimistic_created_at`;
 

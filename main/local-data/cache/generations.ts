@@ -130,6 +130,7 @@ export function activateGeneration(store: CacheStore, input: ActivateGeneration)
       throw new CacheConflictError('Cache generation activation lost its compare-and-swap.');
     }
   });
+  store.longTexts.forget(generationId);
   return requireGeneration(store, scope, generationId);
 }
 

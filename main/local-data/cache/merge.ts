@@ -1,4 +1,5 @@
 import { CacheInvariantError } from '../scope/errors.ts';
+import { expectSqliteString } from '../sqlite/row-readers.ts';
 import { conflictRemovedOverlays, receiptOrphanPredicate } from './fragments.ts';
 import type { BuildingGeneration, CacheStore } from './store.ts';
 
@@ -12,14 +13,15 @@ const WITHDRAWN = `EXISTS (
 
 const WITHDRAWN_RECORDS = `SELECT collection, record_id FROM cache_withdrawals WHERE generation_id = @generationId`;
 
+/** With the versions first: else SQLite would read texts, which can be long, of records that did change. */
 const CONTENT_CHANGED = `
-  SELECT 1 FROM cache_records AS staged CROSS JOIN cache_records AS published
+  SELECT published.payload_json AS published, staged.payload_json AS staged
+  FROM cache_records AS staged CROSS JOIN cache_records AS published
     ON published.generation_id = @storageId AND published.collection = staged.collection
     AND published.record_id = staged.record_id
-  WHERE staged.generation_id = @generationId AND published.revision = staged.revision
-    AND published.updated_at = staged.updated_at AND published.payload_json <> staged.payload_json
-    AND NOT ${WITHDRAWN}
-  LIMIT 1`;
+  WHERE staged.generation_id = @generationId AND NOT ${WITHDRAWN}
+    AND CASE WHEN published.revision = staged.revision AND published.updated_at = staged.updated_at
+      THEN published.payload_json <> staged.payload_json END`;
 
 const CONFIRM_RECEIPTS = `
   UPDATE cache_receipt_insertions AS inserted SET confirmed_generation_id = @generationId
@@ -76,15 +78,11 @@ const DROP_SWEPT_TOMBSTONES = `
   DELETE FROM cache_tombstones WHERE generation_id = @storageId
     AND collection IN (SELECT collection FROM cache_feed_sweeps WHERE generation_id = @generationId)`;
 
-const PUBLISH_RECORDS = `
-  INSERT INTO cache_records
-    (generation_id, organization_id, collection, record_id, revision, updated_at, payload_json, removal_key)
-  SELECT @storageId, organization_id, collection, record_id, revision, updated_at, payload_json, removal_key
-  FROM cache_records WHERE generation_id = @generationId
-  ON CONFLICT (generation_id, collection, record_id) DO UPDATE SET
-    revision = excluded.revision, updated_at = excluded.updated_at, payload_json = excluded.payload_json,
-    removal_key = excluded.removal_key
-  WHERE (excluded.revision, excluded.updated_at) > (cache_records.revision, cache_records.updated_at)`;
+const PUBLISH_LONG_TEXT = `
+  UPDATE cache_records SET generation_id = @storageId, payload_json = @text
+  WHERE generation_id = @generationId AND payload_json = @standIn`;
+
+const PUBLISH_RECORDS = `UPDATE cache_records SET generation_id = @storageId WHERE generation_id = @generationId`;
 
 const PUBLISH_TOMBSTONES = `
   INSERT INTO cache_tombstones (generation_id, organization_id, collection, record_id, revision, deleted_at)
@@ -108,13 +106,14 @@ const SETTLE_RECEIPTS = `
  * staged, not as much as is stored. The order matters: each step reads what a later one removes.
  */
 export function mergeDelta(
-  { connection }: CacheStore,
+  { connection, longTexts }: CacheStore,
   { generationId, storageId, isDelta }: BuildingGeneration,
   receiptFence: number | null,
 ): void {
   if (!isDelta) throw new CacheInvariantError('generation_mode');
   const both = { generationId, storageId };
-  if (connection.get(CONTENT_CHANGED, both) !== undefined) {
+  const differing = connection.all(CONTENT_CHANGED, both);
+  if (differing.some((row) => longTexts.textOf(expectSqliteString(row, 'staged')) !== row['published'])) {
     throw new CacheInvariantError('equal_revision_changed');
   }
   connection.run(CONFIRM_RECEIPTS, both);
@@ -139,9 +138,12 @@ export function mergeDelta(
   }
 
   connection.run(deletePublished('cache_tombstones', stagedIn('cache_records')), both);
-  connection.run(PUBLISH_RECORDS, both);
   connection.run(conflictOvertakenOverlays('cache_records'), both);
-  connection.run('DELETE FROM cache_records WHERE generation_id = @generationId', { generationId });
+  connection.run(deletePublished('cache_records', stagedIn('cache_records')), both);
+  for (const { standIn, text } of longTexts.ofGeneration(generationId)) {
+    connection.run(PUBLISH_LONG_TEXT, { ...both, standIn, text });
+  }
+  connection.run(PUBLISH_RECORDS, both);
 
   connection.run(deletePublished('cache_records', stagedIn('cache_tombstones')), both);
   connection.run(PUBLISH_TOMBSTONES, both);

@@ -3,8 +3,13 @@ import { isWholeNumberWithin } from '../../contracts/values/records.ts';
 import { assertCollection, assertCursor } from '../scope/checks.ts';
 import { CacheConflictError, CacheInvariantError } from '../scope/errors.ts';
 import type { SqliteParameters, SqliteRow } from '../sqlite/connection.ts';
-import { expectNullableSqliteString, expectSqliteNumber, expectSqliteString } from '../sqlite/row-readers.ts';
-import { productRecordColumns, productRecordJoin } from './fragments.ts';
+import {
+  expectNullableSqliteString,
+  expectSqliteNumber,
+  expectSqliteString,
+  expectSqliteText,
+} from '../sqlite/row-readers.ts';
+import { productRecordColumns, productRecordJoin, recordColumns } from './fragments.ts';
 import { CACHE_RECORD_BATCH_MAX_IDS } from './limits.ts';
 import type { AuthoritativeRecord, CacheRecordPage, CacheRecordView, OptimisticOverlay } from './records.ts';
 import { ACTIVE_STORAGE_ID, activeStorage, readStoredJson, type CacheStore } from './store.ts';
@@ -59,8 +64,7 @@ export function listAuthoritativeRecords(
   if (active?.generationId !== request.generationId) {
     throw new CacheConflictError('Requested cache generation is unavailable.');
   }
-  const columns = 'r.organization_id, r.record_id, r.revision, r.updated_at, r.payload_json';
-  const { sql, parameters } = pageQuery(columns, 'cache_records AS r', active.storageId, request);
+  const { sql, parameters } = pageQuery(recordColumns, 'cache_records AS r', active.storageId, request);
   const rows = store.connection.all(sql, parameters);
   return pageOf(rows, request.limit, (row) => authoritativeRecord(store, row, request.collection));
 }
@@ -162,7 +166,7 @@ function authoritativeRecord(store: CacheStore, row: SqliteRow, collection: stri
     id: expectSqliteString(row, 'record_id'),
     revision: expectSqliteNumber(row, 'revision'),
     updatedAt: expectSqliteString(row, 'updated_at'),
-    payload: readStoredJson(store, expectSqliteString(row, 'payload_json')),
+    payload: readStoredJson(store, expectSqliteText(row, 'payload_json')),
   };
 }
 

@@ -8,7 +8,7 @@ import { compareCodeUnits } from '../../contracts/values/text.ts';
 import { assertCollection, assertRemoteRevision } from '../scope/checks.ts';
 import { CacheConflictError, CacheInvariantError } from '../scope/errors.ts';
 import type { SqliteRow } from '../sqlite/connection.ts';
-import { expectSqliteNumber, expectSqliteString } from '../sqlite/row-readers.ts';
+import { expectSqliteNumber, expectSqliteString, expectSqliteText } from '../sqlite/row-readers.ts';
 import { conflictRemovedOverlays, receiptOrphanPredicate } from './fragments.ts';
 import { readGeneration, storageId } from './generations.ts';
 import { MAXIMUM_RECEIPT_COLLECTIONS, MAXIMUM_RECEIPT_RECORDS } from './limits.ts';
@@ -215,7 +215,7 @@ function storedVersion(store: CacheStore, scope: LocalDataScope, id: string, row
     organizationId: scope.organizationId,
     id,
     ...versionOf(row),
-    payload: readStoredJson(store, expectSqliteString(row, 'payload_json')),
+    payload: readStoredJson(store, expectSqliteText(row, 'payload_json')),
   };
 }
 

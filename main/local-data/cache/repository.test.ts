@@ -287,3 +287,32 @@ test('an abandoned refresh leaves no trace, and its identifier is free again', a
   fixture.activate('next', { tasks: 1 });
   expect(fixture.ids()).toEqual(['a']);
 });
+
+test.each<[string, string | null, boolean]>([
+  ['is published whole', null, true],
+  ['is published whole beside a receipt of the same version', 'new', true],
+  ['is refused when a receipt of the same version differs', 'other', false],
+])('a long text %s', async (_, received, isPublished) => {
+  const fixture = new CacheFixture();
+  const { cache } = fixture;
+  const task = (revision: number, text: string) => record('a', revision, text + 'x'.repeat(1_100_000));
+  const stored = () => cache.getRecord(scope, 'tasks', 'a')?.payload;
+  fixture.publish({ tasks: [task(1, 'old')] });
+  fixture.begin('next');
+  for (const [index, changed] of [task(2, 'passing'), task(3, 'new'), task(3, 'new')].entries()) {
+    const isLast = index === 2;
+    const place = { pageNumber: index + 1, recordsDone: isLast, removalsDone: isLast };
+    cache.applyDiffPage(
+      difference({ ...place, records: [changed], nextCursor: { updatedAt: now, id: `${index}` } }),
+    );
+  }
+  expect(stored()).toBe(task(1, 'old').payload);
+
+  if (received !== null) {
+    cache.applyReceipt({ scope, receipt: { collections: { tasks: [task(3, received)] } } });
+  }
+  const activate = () => fixture.activate('next', { tasks: 2 });
+  if (isPublished) activate();
+  else expect(activate).toThrow(expect.objectContaining({ code: 'cache_invariant_equal_revision_changed' }));
+  expect(stored()).toBe(task(3, received ?? 'new').payload);
+});

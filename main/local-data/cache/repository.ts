@@ -40,6 +40,7 @@ import {
   type LibraryShareQuery,
 } from './library-lists.ts';
 import { assertCacheLimits, DEFAULT_SQLITE_CACHE_LIMITS, type SqliteCacheLimits } from './limits.ts';
+import { LongTexts } from './long-texts.ts';
 import {
   acceptAuthoritativeRecord,
   clearUnconfirmedOverlays,
@@ -127,7 +128,7 @@ export class SqliteLocalCacheRepository {
   constructor(connection: SqliteConnection, limits: SqliteCacheLimits = DEFAULT_SQLITE_CACHE_LIMITS) {
     assertCacheLimits(limits);
     const json = { ...CACHE_PAYLOAD_LIMITS, maximumBytes: limits.maximumJsonBytes };
-    this.#store = { connection, limits, json };
+    this.#store = { connection, limits, json, longTexts: new LongTexts() };
     // Filters read many payloads to show few: through the page cache each costs a call to the system.
     connection.exec(`PRAGMA mmap_size = ${MAPPED_BYTES}`);
     prepareTaskQueries(connection);

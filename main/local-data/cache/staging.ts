@@ -4,12 +4,12 @@ import {
   assertOpaqueId,
   type LocalDataScope,
 } from '../../contracts/cloud/local-data.ts';
-import { canonicalText } from '../../support/canonical-json.ts';
+import { assertJsonSize } from '../../support/canonical-json.ts';
 import { cacheRemovalKey } from '../schema/removal-key.ts';
 import { assertPositiveRevision } from '../scope/checks.ts';
 import { CacheInvariantError } from '../scope/errors.ts';
 import type { SqliteRow } from '../sqlite/connection.ts';
-import { expectSqliteNumber, expectSqliteString } from '../sqlite/row-readers.ts';
+import { expectSqliteNumber, expectSqliteString, expectSqliteText, longText } from '../sqlite/row-readers.ts';
 import { compareCachedRecordVersions } from './records.ts';
 import type { BuildingGeneration, CacheStore } from './store.ts';
 
@@ -40,12 +40,14 @@ export function prepareRecord(
   assertOpaqueId(record.id, 'record.id');
   assertPositiveRevision(record.revision, 'record.revision');
   assertCanonicalTimestamp(record.updatedAt, 'record.updatedAt');
+  const payloadJson = record.payloadJson ?? JSON.stringify(record.payload);
+  assertJsonSize(payloadJson, json);
   return {
     collection,
     id: record.id,
     revision: record.revision,
     updatedAt: record.updatedAt,
-    payloadJson: canonicalText(record.payload, json),
+    payloadJson,
     removalKey: cacheRemovalKey(scope.organizationId, collection, record.id),
   };
 }
@@ -87,7 +89,7 @@ export function stageRecord(
       { ...address, generationId, storageId },
     );
   }
-  const staged = storedRecord(store, generationId, address);
+  const staged = storedVersion(store, generationId, record);
   if (staged !== undefined) {
     if (record.revision < expectSqliteNumber(staged, 'revision')) {
       throw new CacheInvariantError('record_revision_regressed');
@@ -95,7 +97,7 @@ export function stageRecord(
     if (!isNewerThan(record, staged)) return;
   }
   if (baselineId !== generationId) {
-    const baseline = storedRecord(store, baselineId, address);
+    const baseline = storedVersion(store, baselineId, record);
     if (baseline !== undefined && !isNewerThan(record, baseline)) return;
   }
   for (const id of new Set([generationId, baselineId])) {
@@ -106,7 +108,12 @@ export function stageRecord(
     );
     if (tombstone !== undefined) throw new CacheInvariantError('stale_resurrection');
   }
-  writeRecord(store, generationId, building.scope.organizationId, record);
+  writeRecord(store, generationId, building.scope.organizationId, {
+    ...record,
+    payloadJson: building.isDelta
+      ? store.longTexts.keep(generationId, record.payloadJson)
+      : record.payloadJson,
+  });
   connection.run(
     `DELETE FROM cache_tombstones
      WHERE generation_id = @generationId AND collection = @collection AND record_id = @recordId`,
@@ -132,22 +139,40 @@ function insertNewRecord(
 }
 
 /** By equality alone: a list of generations would cost ten times as much for every record of a refresh. */
+const BY_ADDRESS = `FROM cache_records
+  WHERE generation_id = @generationId AND collection = @collection AND record_id = @recordId`;
+
 export function storedRecord(
   { connection }: CacheStore,
   generationId: string,
   { collection, recordId }: { readonly collection: string; readonly recordId: string },
 ): SqliteRow | undefined {
   return connection.get(
-    `SELECT revision, updated_at, payload_json FROM cache_records
-     WHERE generation_id = @generationId AND collection = @collection AND record_id = @recordId`,
+    `SELECT revision, updated_at, ${longText('payload_json', 'payload_json')} ${BY_ADDRESS}`,
     { generationId, collection, recordId },
   );
+}
+
+/** Its text only when it has the record's own version, and so has to be compared: a template's takes a while to read. */
+function storedVersion(
+  { connection, longTexts }: CacheStore,
+  generationId: string,
+  { collection, id: recordId, revision, updatedAt }: PreparedRecord,
+): SqliteRow | undefined {
+  const row = connection.get(
+    `SELECT revision, updated_at,
+       CASE WHEN revision = @revision AND updated_at = @updatedAt THEN payload_json END AS payload_json
+     ${BY_ADDRESS}`,
+    { generationId, collection, recordId, revision, updatedAt },
+  );
+  const text = row?.['payload_json'];
+  return typeof text === 'string' ? { ...row, payload_json: longTexts.textOf(text) } : row;
 }
 
 /** Two texts for one version mean that its content changed in place, which only a full refresh can sort out. */
 export function isNewerThan(record: PreparedRecord, row: SqliteRow): boolean {
   const order = compareCachedRecordVersions(record, versionOf(row));
-  if (order === 0 && record.payloadJson !== expectSqliteString(row, 'payload_json')) {
+  if (order === 0 && record.payloadJson !== expectSqliteText(row, 'payload_json')) {
     throw new CacheInvariantError('equal_revision_changed');
   }
   return order > 0;

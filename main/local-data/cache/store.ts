@@ -4,12 +4,14 @@ import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import type { SqliteConnection } from '../sqlite/connection.ts';
 import { expectSqliteString } from '../sqlite/row-readers.ts';
 import type { SqliteCacheLimits } from './limits.ts';
+import type { LongTexts } from './long-texts.ts';
 
 /** What every operation of the cache works on. Scopes that reach them are already normalised. */
 export interface CacheStore {
   readonly connection: SqliteConnection;
   readonly limits: SqliteCacheLimits;
   readonly json: JsonLimits;
+  readonly longTexts: LongTexts;
 }
 
 /** A scope's published data: the active generation, and the generation whose rows hold what it publishes. */

@@ -13,6 +13,7 @@ import type {
   CacheCollectionChange,
   CacheRecordChange,
 } from '../../contracts/product-api/system/cache-changes.ts';
+import { isSameJson } from '../../support/canonical-json.ts';
 import { compareCachedRecordVersions } from '../cache/records.ts';
 import type { ReceiptChange } from '../cache/receipts.ts';
 
@@ -214,9 +215,7 @@ function describeChange(
   deleted: boolean,
   existed: boolean,
 ): CacheRecordChange {
-  const changed = Object.keys({ ...before, ...after }).filter(
-    (field) => JSON.stringify(before[field]) !== JSON.stringify(after[field]),
-  );
+  const isShownOnly = (field: string) => DISPLAY_FIELDS.has(field) || isSameJson(before[field], after[field]);
   const workflowId = reference(after, 'workflow');
   const namesWorkflow = 'workflow_id' in after || 'workflowId' in after;
   const projectId = collection === 'projects' ? id : reference(after, 'project');
@@ -228,7 +227,7 @@ function describeChange(
     branchId: collection === 'library_branches' ? id : reference(after, 'branch'),
     ...(projectId === null ? {} : { projectId }),
     deleted,
-    displayOnly: !deleted && existed && changed.every((field) => DISPLAY_FIELDS.has(field)),
+    displayOnly: !deleted && existed && Object.keys({ ...before, ...after }).every(isShownOnly),
   };
 }
 

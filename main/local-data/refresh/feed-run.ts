@@ -273,6 +273,9 @@ export class CacheFeedRefresh {
       this.#count(attempt, page.entries.length);
       if (page.entries.length > 0) {
         this.#cache.applyFeedPage({ scope, generationId, changes: page.entries });
+        // A long template holds everything up when it is read, and again when it is published.
+        await nextTurn();
+        throwIfCancelled(signal);
       }
       for (const { collection, revision } of page.entries) attempt.raise(collection, revision);
       this.#build.tellPage(FEED_PROGRESS_COLLECTION, pageNumber, this.#recordsSeen);
