@@ -110,6 +110,7 @@ export function wrapReads(
     /** With a limit, a page is asked for with that many records in place of its own number. */
     call: (signal: AbortSignal, limit?: number) => Promise<unknown>,
     limit: number,
+    asked: unknown,
   ) => Promise<unknown>,
   readers: ReplyReaders = {},
 ): CacheRefreshSource {
@@ -129,6 +130,7 @@ export function wrapReads(
             inner,
           ),
         limit,
+        asked,
       );
       (readers[read] as ((reply: unknown) => void) | undefined)?.(reply);
       return reply;

@@ -29,6 +29,8 @@ export interface ActiveScope {
   recheckAt: number | null;
   /** When the feed was last compared with what this device took from it. */
   comparedAt: number;
+  /** Where the feed last named a long record: whoever reads that place again gets all of it. */
+  longRevision?: number;
   olderFilesRemoved: boolean;
   /** The database, until its first load is on the disk for good. */
   firstLoadFile: string | null;

@@ -2,13 +2,23 @@ import {
   RemoteCacheFeedCursorExpiredError,
   type FeedEntry,
   type FeedHead,
+  type FeedPage,
+  type FeedPageInput,
 } from '../../cloud/cache-protocol.ts';
 import { timestamp } from '../../support/clock.ts';
 import { deadlineSignal } from '../../support/deadline.ts';
 import { sleep } from '../../support/wait.ts';
 import { DEFAULT_CACHE_REFRESH_LIMITS, type CacheRefreshResult } from '../refresh/request.ts';
 import type { ActiveScope } from './active-scope.ts';
-import { extendTrail, isRewritten, readTrail, type FeedTrail } from './feed-trail.ts';
+import {
+  extendTrail,
+  isRewritten,
+  longRevisionOf,
+  observedPages,
+  readTrail,
+  shortenTrail,
+  type FeedTrail,
+} from './feed-trail.ts';
 import type { RuntimeServices } from './services.ts';
 
 const FIRST_TRAIL_MILLISECONDS = 10_000;
@@ -20,6 +30,8 @@ export class FeedHistory {
   readonly #known;
   #trail: FeedTrail;
   #isCompared: boolean;
+  /** What the comparison has read up to the feed's end. */
+  #ahead: FeedPage | null = null;
 
   constructor(services: RuntimeServices, active: ActiveScope, generationId: string | null) {
     this.#services = services;
@@ -48,10 +60,23 @@ export class FeedHistory {
   /** What is read whole stands in no order that could be compared. */
   begin({ resyncCollections, headRevision }: FeedHead): void {
     if (resyncCollections.length > 0) this.#trail = { since: headRevision, marks: [] };
+    // Whoever reads a collection whole follows the feed from after that.
+    const isNeeded = resyncCollections.length === 0 && (this.#ahead?.untilRevision ?? 0) >= headRevision;
+    if (!isNeeded) this.#ahead = null;
+  }
+
+  /** The page that was asked for, when the comparison has just read it. */
+  pageAhead({ sinceRevision, after }: FeedPageInput): FeedPage | null {
+    const page = this.#ahead;
+    this.#ahead = null;
+    if (page === null || after !== null || sinceRevision !== this.#known?.revision) return null;
+    return { ...page, entries: page.entries.filter(({ revision }) => revision > sinceRevision) };
   }
 
   take(entries: readonly FeedEntry[]): void {
-    this.#trail = extendTrail(this.#trail, entries);
+    this.#noteLong(entries);
+    // Later comparisons need not read a long record once more.
+    this.#trail = shortenTrail(extendTrail(this.#trail, entries), this.#active.longRevision);
   }
 
   /** After a refresh whose position was stored. Without a trail, the next refresh tries again to begin one. */
@@ -62,7 +87,8 @@ export class FeedHistory {
     try {
       if (this.#trail.marks.length === 0) {
         const limit = deadlineSignal(FIRST_TRAIL_MILLISECONDS, [signal]);
-        this.#trail = await readTrail(remote, scope, feedState.revision, limit);
+        const observed = observedPages(remote, ({ entries }) => this.#noteLong(entries));
+        this.#trail = await readTrail(observed, scope, feedState.revision, limit);
       }
       signal.throwIfAborted();
       position.storeTrail(this.#trail, feedState, generationId, timestamp(now));
@@ -71,10 +97,18 @@ export class FeedHistory {
     }
   }
 
+  #noteLong(entries: readonly FeedEntry[]): void {
+    this.#active.longRevision = longRevisionOf(entries, this.#active.longRevision);
+  }
+
   async #isRewritten(signal: AbortSignal): Promise<boolean> {
     if (this.#known === null) return false;
     const { remote, now } = this.#services;
-    const answer = await isRewritten(remote, this.#active.scope, this.#known, this.#trail, signal);
+    const observed = observedPages(remote, (page, { after }) => {
+      this.#ahead = after === null && page.done && !page.resync ? page : null;
+      this.#noteLong(page.entries);
+    });
+    const answer = await isRewritten(observed, this.#active.scope, this.#known, this.#trail, signal);
     this.#active.comparedAt = now();
     return answer;
   }

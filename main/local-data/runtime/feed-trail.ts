@@ -4,6 +4,7 @@ import {
   RemoteCacheFeedCursorExpiredError,
   type FeedEntry,
   type FeedPage,
+  type FeedPageInput,
   type FeedPosition,
   type KnownFeedPosition,
 } from '../../cloud/cache-protocol.ts';
@@ -11,6 +12,8 @@ import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { offered, type CacheRefreshSource } from '../refresh/source.ts';
 
 const MAX_MARKS = 10;
+/** In UTF-16 units of payload JSON. */
+const LONG = 1_048_576;
 
 /** An entry of the feed as this device took it. */
 export interface FeedMark {
@@ -48,6 +51,34 @@ export function extendTrail({ since, marks }: FeedTrail, entries: readonly FeedE
     kept = later;
   }
   return { since: start, marks: kept };
+}
+
+/** Where the last long record stands, of those known before and of these entries; 0 when there is none. */
+export function longRevisionOf(entries: readonly FeedEntry[], known = 0): number {
+  const long = entries.filter(
+    (entry) => entry.kind === 'record' && (entry.record.payloadJson?.length ?? 0) > LONG,
+  );
+  return Math.max(known, ...long.map(({ revision }) => revision));
+}
+
+/** Begins the trail after this revision, unless nothing would be left of it. */
+export function shortenTrail(trail: FeedTrail, revision = 0): FeedTrail {
+  const marks = trail.marks.filter((mark) => mark.revision > revision);
+  return revision <= trail.since || marks.length === 0 ? trail : { since: revision, marks };
+}
+
+/** The source of a comparison, whose pages are shown to `onPage` too. */
+export function observedPages(
+  remote: CacheRefreshSource,
+  onPage: (page: FeedPage, input: FeedPageInput) => void,
+): CacheRefreshSource {
+  return {
+    async readFeedPage(input, signal) {
+      const page = await offered(remote, 'readFeedPage')(input, signal);
+      onPage(page, input);
+      return page;
+    },
+  };
 }
 
 /** The trail of a device that has just read everything whole, up to this revision. */

@@ -1,3 +1,4 @@
+import type { FeedPageInput } from '../../cloud/cache-protocol.ts';
 import { CloudSupabaseError, requestedPause } from '../../cloud/errors.ts';
 import type { CacheChangeSummary } from '../../contracts/product-api/system/cache-changes.ts';
 import { timestamp } from '../../support/clock.ts';
@@ -147,9 +148,10 @@ export class RefreshRun {
     };
     return wrapReads(
       remote,
-      async (read, signal, call) => {
+      async (read, signal, call, _, asked) => {
         if (read === 'checkRevisions' || read === 'checkFeedHead') this.#receiptMark = receipts.last;
-        const reply = await call(signal);
+        const ahead = read === 'readFeedPage' ? this.#history.pageAhead(asked as FeedPageInput) : null;
+        const reply = ahead ?? (await call(signal));
         if (read === 'checkFeedHead') await this.#history.compare(signal);
         return reply;
       },

@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import { appendFile, mkdir, mkdtemp, open, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { appendFile, cp, mkdir, mkdtemp, open, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { FeedPage } from '../../cloud/cache-protocol.ts';
 import { CloudSupabaseError } from '../../cloud/errors.ts';
 import type { AuthoritativeRecord } from '../cache/records.ts';
 import { organizationDirectories } from '../scope/folders.ts';
@@ -365,6 +366,80 @@ test('a device reads everything anew only when the cloud has lost something', as
   cloud.raiseHorizon();
   await runtime.refresh(signal);
   expect(reads).not.toContain('readFeedBootstrap');
+});
+
+test('a refresh that a crash cut off within a long record is made anew', async () => {
+  let isCut = false;
+  const crashed = path.join(folder, 'crashed');
+  const runtime = start({
+    remote: wrapReads(cloud, async (read, abort, call) => {
+      const page = await call(abort);
+      // The first page is staged by then.
+      if (isCut && read === 'readFeedPage' && (page as FeedPage).done) {
+        await cp(path.join(folder, 'cache'), crashed, { recursive: true });
+      }
+      return page;
+    }),
+  });
+  await runtime.activate(cloud.scope, signal);
+  const title = 'x'.repeat(1_100_000);
+  cloud.save('tasks', 'one', { title });
+  for (let count = 0; count < 25; count += 1) cloud.save('tasks', `other-${count}`, {});
+  isCut = true;
+  await runtime.refresh(signal);
+
+  const database = SqliteConnection.open(databaseFile().replace(path.join(folder, 'cache'), crashed));
+  expect(
+    database.get(`SELECT COUNT(*) AS staged FROM cache_records AS r JOIN cache_generations AS g
+    USING (generation_id) WHERE g.state = 'building'`),
+  ).toEqual({ staged: 20 });
+  database.close();
+  const next = start({ cacheRoot: crashed });
+  await next.activate(cloud.scope, signal);
+  await next.refresh(signal);
+  expect(task(next, 'one')).toEqual({ title });
+});
+
+test('a long record comes once, and is not read again to compare the feed every minute', async () => {
+  let seconds = 0;
+  let received = 0;
+  const runtime = start({
+    now: () => 1_800_000_000_000 + seconds * 1000,
+    remote: wrapReads(cloud, async (read, abort, call) => {
+      const reply = await call(abort);
+      if (read !== 'readFeedPage') return reply;
+      const page = reply as FeedPage;
+      const entries = page.entries.map((entry) => {
+        if (entry.kind === 'removal') return entry;
+        if (entry.record.id === 'long') received += 1;
+        const payloadJson = JSON.stringify(entry.record.payload);
+        return { ...entry, record: { ...entry.record, payloadJson } };
+      });
+      return { ...page, entries };
+    }),
+  });
+  await runtime.activate(cloud.scope, signal);
+  const save = async (id: string, title: string) => {
+    cloud.save('tasks', id, { title });
+    await runtime.refresh(signal);
+  };
+  await save('long', 'x'.repeat(1_100_000));
+  expect(received).toBe(1);
+  for (const wait of [61, 61, 3_600]) {
+    expect(received).toBe(1);
+    seconds += wait;
+    expect(await runtime.checkHead(signal)).toBe('current');
+  }
+  expect(received).toBe(2);
+
+  // Only the next change has to be compared with it.
+  await save('one', 'Two');
+  expect(received).toBe(3);
+  await save('one', 'Three');
+  seconds += 61;
+  await runtime.checkHead(signal);
+  expect(received).toBe(3);
+  expect(task(runtime, 'one')).toEqual({ title: 'Three' });
 });
 
 test.each(['v5', 'v6'] as const)('over %s a head check tells whether a refresh is due', async (protocol) => {
