@@ -5,6 +5,7 @@ import { useNamesakes, usePeopleSearch } from '../data/people.ts';
 import { useTexts } from '../i18n/context.tsx';
 import { SearchField } from './field.tsx';
 import { PersonMark, type PersonMarkProps } from './marks.tsx';
+import { SkeletonRows } from './states.tsx';
 import css from './people-search.module.css';
 
 const NOBODY: readonly PersonView[] = [];
@@ -51,6 +52,7 @@ export function PeopleSearch({ label, known, onChoose }: PeopleSearchProps) {
           </li>
         ))}
       </ul>
+      {!people && !failed && <SkeletonRows count={1} />}
       {found.length === 0 && (people || failed) && (
         <p className={css.nobody}>{t(failed ? 'people.searchFailed' : 'people.nobodyFound')}</p>
       )}

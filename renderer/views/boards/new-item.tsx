@@ -100,7 +100,14 @@ export function NewItem({ branchId, onBoard = false, onCreated, onClose }: NewIt
           </DialogActions>
         </>
       ) : (
-        <SkeletonRows count={4} />
+        <>
+          <SkeletonRows count={4} />
+          <DialogActions>
+            <Button look="quiet" onClick={onClose}>
+              {t('common.cancel')}
+            </Button>
+          </DialogActions>
+        </>
       )}
     </Dialog>
   );
