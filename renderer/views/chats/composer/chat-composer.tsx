@@ -36,8 +36,9 @@ export function ChatComposer({ session, conversation, input, resources }: ChatCo
   const chatModelId = useLastModel(session);
   const busy = isBusy(session);
   const isWaiting = useWaitsByChat().has(session.id);
-  const { value: projects = [] } = useProjects();
-  const isOfProject = projects.some(({ id, kind }) => id === session.projectId && kind === 'shared');
+  const { value: projects } = useProjects();
+  const isOfProject =
+    projects?.some(({ id, kind }) => id === session.projectId && kind === 'shared') ?? false;
   const isFolderOut = failure === 'project-folder-missing';
   const folder = useCellValue(chats.workspaces.state, (folders) =>
     folders.find(({ id }) => id === session.workspaceHandleId),
@@ -47,9 +48,13 @@ export function ChatComposer({ session, conversation, input, resources }: ChatCo
   }, [chats, isFolderOut]);
   // One that is gone for good has to be linked on the project's Files page.
   const unreachable = isFolderOut && (!isOfProject || folder?.availability === 'unavailable') && folder;
+  const isProjectGone =
+    failure === 'not-authorized' && projects?.every(({ id }) => id !== session.projectId) === true;
   const refusal = unreachable
     ? t('chats.failures.folderUnreachable', { folder: unreachable.displayName })
-    : failure && t(refusalKey(failure, withFiles, isOfProject));
+    : isProjectGone && session.projectId && folder
+      ? t('projects.gone', { name: folder.displayName })
+      : failure && t(refusalKey(failure, withFiles, isOfProject));
   return (
     <>
       <FollowUps outbox={outbox} busy={busy} answerFirst={isWaiting} onEdit={() => input.current?.focus()} />
