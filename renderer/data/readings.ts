@@ -1,20 +1,17 @@
 import { LOCAL_COLLECTIONS } from '../../main/contracts/cloud/collections.ts';
 import type { ProductOperationName } from '../../main/contracts/product-api/operations/index.ts';
 import type { ProductPayload } from '../../main/contracts/product-api/requests.ts';
-import { isLongTemplate } from '../../main/contracts/product-api/templates/changes.ts';
 import type { MissingEntries } from '../../main/contracts/product/result.ts';
-import { isSameVersion } from '../../main/contracts/templates/version.ts';
 import type { ProductAnswer } from '../../bridge/product-client.ts';
 import type { ProductMethods } from '../../bridge/desktop-api.ts';
 import type { RuntimeHealth } from '../../main/contracts/product-api/system/runtime-health.ts';
 import { Cell, type Observable } from './cell.ts';
 import { mayShow, type Changes, type ReadingName } from './live.ts';
+import { isStillCurrent } from './long-template.ts';
 import { settle, type Fault } from './outcome.ts';
 
 export type ValueOf<Name extends ProductOperationName> =
   Extract<ProductAnswer<Name>, { readonly ok: true }> extends { readonly value: infer Value } ? Value : never;
-
-type LoadedTemplate = ValueOf<'library.workflowTemplate.load'>;
 
 export interface Reading<Value> {
   /** What was last read; it stays while something newer is on its way and when the connection fails. */
@@ -171,13 +168,12 @@ export class Readings {
     // The copy has moved on since, or is there by now, so that the next answer will be another one.
     const before = entry.state.fault === 'stale' ? { ...entry.state, fault: null } : entry.state;
     if (!before.loading) this.#show(entry, { ...before, loading: true });
-    const long = longTemplateIn(entry.name, before);
-    const isCurrent = long !== null && (await this.#isCurrent(long));
-    if (request !== entry.request) return;
-    if (isCurrent) {
-      this.#show(entry, { ...before, loading: false });
+    const current = before.fault === null && isStillCurrent(this.#methods, entry.name, before.value);
+    if (current && (await current)) {
+      if (request === entry.request) this.#show(entry, { ...before, loading: false });
       return;
     }
+    if (request !== entry.request) return;
     const method = this.#methods[entry.name] as (payload: unknown) => Parameters<typeof settle>[0];
     let outcome = await settle(method(entry.payload));
     if (request !== entry.request) return;
@@ -193,16 +189,6 @@ export class Readings {
     const { fault } = outcome;
     const gone = fault === 'not_found' || fault === 'forbidden';
     this.#show(entry, { value: gone ? undefined : entry.state.value, fault, loading: false });
-  }
-
-  /** A long template holds up the window when it arrives. Its short card tells whether the one that shows has changed. */
-  async #isCurrent(shown: LoadedTemplate): Promise<boolean> {
-    const card = await settle(this.#methods['library.load']({ branchId: shown.branchId }));
-    return (
-      card.ok &&
-      isSameVersion(card.value, shown) &&
-      card.value.allowedActions.includes('edit') === shown.editable
-    );
   }
 
   #countMissing(): void {
@@ -230,12 +216,6 @@ export class Readings {
     const unwatched = [...this.#entries].filter(([, { listeners }]) => listeners.size === 0);
     for (const [key] of unwatched.slice(0, -MAX_UNWATCHED)) this.#entries.delete(key);
   }
-}
-
-function longTemplateIn(name: ReadingName, { value, fault }: Reading<unknown>): LoadedTemplate | null {
-  if (name !== 'library.workflowTemplate.load' || value === undefined || fault !== null) return null;
-  const template = value as LoadedTemplate;
-  return isLongTemplate(template) ? template : null;
 }
 
 function isSignedIn({ authentication = 'authenticated' }: RuntimeHealth): boolean {
