@@ -19,6 +19,7 @@ import {
   shortenTrail,
   type FeedTrail,
 } from './feed-trail.ts';
+import { isTooLongToCompare } from './head-check.ts';
 import type { RuntimeServices } from './services.ts';
 
 const FIRST_TRAIL_MILLISECONDS = 10_000;
@@ -47,9 +48,11 @@ export class FeedHistory {
   }
 
   /** Fails like a position that the cloud has forgotten, so that everything is read anew. */
-  async compare(signal: AbortSignal): Promise<void> {
+  async compare({ status }: FeedHead, signal: AbortSignal): Promise<void> {
     if (this.#isCompared) return;
     this.#isCompared = true;
+    const isUnchanged = status === 'current';
+    if (isUnchanged && isTooLongToCompare(this.#active, this.#trail, this.#services.now())) return;
     if (await this.#isRewritten(signal)) {
       // A record that changes while the pages are read can be missing from all of them.
       await sleep(DEFAULT_CACHE_REFRESH_LIMITS.secondLookMilliseconds, signal);

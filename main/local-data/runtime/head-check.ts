@@ -1,12 +1,11 @@
 import type { ActiveScope } from './active-scope.ts';
-import { endOfTrail, isRewritten, longRevisionOf, observedPages } from './feed-trail.ts';
+import { endOfTrail, isRewritten, longRevisionOf, observedPages, type FeedTrail } from './feed-trail.ts';
 import type { RuntimeServices } from './services.ts';
 
 /** "behind": the cloud seems to have lost what this device knows, as after a restored backup. */
 export type HeadStatus = 'behind' | 'current' | 'changed' | 'unknown' | 'unsupported';
 
 const COMPARISON_INTERVAL_MILLISECONDS = 60_000;
-/** While the last change is that of a long record, which every comparison reads again. */
 const LONG_COMPARISON_INTERVAL_MILLISECONDS = 3_600_000;
 
 interface HeadAnswer {
@@ -33,6 +32,16 @@ export async function checkHead(
   return isDue(active, now) ? 'changed' : answer.status;
 }
 
+/** While the feed ends with a long record, looking at that end again means to read all of it. */
+export function isTooLongToCompare(
+  { comparedAt, longRevision }: ActiveScope,
+  trail: FeedTrail,
+  now: number,
+): boolean {
+  const isLong = endOfTrail(trail).marks.some(({ revision }) => revision === longRevision);
+  return isLong && Math.abs(now - comparedAt) < LONG_COMPARISON_INTERVAL_MILLISECONDS;
+}
+
 export function offersHeadCheck({ remote }: Pick<RuntimeServices, 'remote'>): boolean {
   return remote.checkFeedHead !== undefined || remote.checkHead !== undefined;
 }
@@ -54,17 +63,14 @@ async function askHead(
     if (headRevision < known.revision) return { status: 'behind', recheckAfterMs };
     if (status !== 'current') return { status: 'changed', recheckAfterMs };
     // A restored cloud with as many new changes as it has lost looks as if nothing had happened.
-    const sinceComparison = Math.abs(now() - active.comparedAt);
-    const isFresh = sinceComparison < COMPARISON_INTERVAL_MILLISECONDS;
+    const isFresh = Math.abs(now() - active.comparedAt) < COMPARISON_INTERVAL_MILLISECONDS;
     const trail = isFresh ? null : position.trail(generationId, known);
     if (trail === null) return { status, recheckAfterMs };
-    const end = endOfTrail(trail);
-    const isLong = end.marks.some(({ revision }) => revision === active.longRevision);
-    if (isLong && sinceComparison < LONG_COMPARISON_INTERVAL_MILLISECONDS) return { status, recheckAfterMs };
+    if (isTooLongToCompare(active, trail, now())) return { status, recheckAfterMs };
     const observed = observedPages(remote, ({ entries }) => {
       active.longRevision = longRevisionOf(entries, active.longRevision);
     });
-    const isLost = await isRewritten(observed, scope, known, end, signal);
+    const isLost = await isRewritten(observed, scope, known, endOfTrail(trail), signal);
     active.comparedAt = now();
     return { status: isLost ? 'behind' : status, recheckAfterMs };
   }

@@ -1,4 +1,4 @@
-import type { FeedPageInput } from '../../cloud/cache-protocol.ts';
+import type { FeedHead, FeedPageInput } from '../../cloud/cache-protocol.ts';
 import { CloudSupabaseError, requestedPause } from '../../cloud/errors.ts';
 import type { CacheChangeSummary } from '../../contracts/product-api/system/cache-changes.ts';
 import { timestamp } from '../../support/clock.ts';
@@ -152,7 +152,7 @@ export class RefreshRun {
         if (read === 'checkRevisions' || read === 'checkFeedHead') this.#receiptMark = receipts.last;
         const ahead = read === 'readFeedPage' ? this.#history.pageAhead(asked as FeedPageInput) : null;
         const reply = ahead ?? (await call(signal));
-        if (read === 'checkFeedHead') await this.#history.compare(signal);
+        if (read === 'checkFeedHead') await this.#history.compare(reply as FeedHead, signal);
         return reply;
       },
       observe,

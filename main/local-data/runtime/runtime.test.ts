@@ -429,6 +429,7 @@ test('a long record comes once, and is not read again to compare the feed every 
     expect(received).toBe(1);
     seconds += wait;
     expect(await runtime.checkHead(signal)).toBe('current');
+    await runtime.refresh(signal);
   }
   expect(received).toBe(2);
 
