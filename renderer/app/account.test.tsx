@@ -80,3 +80,27 @@ test('an engine that keeps failing is not asked about the account each time, whi
   await act(async () => tell({ harness: 'ready' }));
   expect(loadState).toHaveBeenCalledOnce();
 });
+
+test('a member who was removed reads so until they go on, however often the window asks', async () => {
+  const answers: AuthState[] = [ready];
+  const access = await open({
+    product: {
+      'system.loadRuntime': () => new Promise(() => undefined),
+      'auth.loadState': async () => ({ ok: true, value: answers[0] }),
+    },
+    onRuntimeChanged: () => () => undefined,
+  } as unknown as DesktopApi);
+  answers[0] = {
+    kind: 'organization_required',
+    userName: 'Ann',
+    userEmail: 'ann@acme.example',
+    organizations: [],
+  };
+  // The focus and the closed data both make the window ask.
+  await act(async () => {
+    await Promise.all([access().reload(), access().reload()]);
+  });
+  expect(access().state.kind).toBe('suspended');
+  await act(async () => access().reload({ atOnce: true }));
+  expect(access().state.kind).toBe('organization_required');
+});

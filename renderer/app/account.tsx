@@ -73,7 +73,8 @@ export function AccountProvider({ children }: { readonly children: ReactNode }) 
         // Who did not ask for it is told why they have to sign in again.
         const wasThere = accountOf(current) !== null || current.kind === 'expired';
         if (next.kind === 'signed_out' && wasThere && !askedFor) return EXPIRED;
-        return hasLostOrganization(current, next) ? REMOVED : next;
+        const isTold = current === REMOVED && next.kind === 'organization_required' && !options.atOnce;
+        return isTold || hasLostOrganization(current, next) ? REMOVED : next;
       });
     },
     [desktop, readings],
