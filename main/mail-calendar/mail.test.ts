@@ -245,12 +245,13 @@ test.each([
 ])('at a connector that names no account, a scheduled mail %s', async (_, login, count) => {
   const state = Reflect.get(Connections.prototype, 'state');
   const connect = Reflect.get(Connections.prototype, 'connect');
-  const spies = [
-    vi.spyOn(Connections.prototype, 'state').mockImplementation(function (this: Connections, ...input) {
-      return { ...state.apply(this, input), accountLabel: null };
-    }),
-  ];
-  onTestFinished(() => spies.forEach((spy) => spy.mockRestore()));
+  const unnamed = vi.spyOn(Connections.prototype, 'state').mockImplementation(function (
+    this: Connections,
+    ...input
+  ) {
+    return { ...state.apply(this, input), accountLabel: null };
+  });
+  onTestFinished(() => unnamed.mockRestore());
   const box = await mailbox(PROVIDERS[0]);
   const { ask, draft, now, control, organizationId, address, arrived, notices } = box;
   await ask('send', draft({ subject: 'Plates' }));

@@ -128,8 +128,6 @@ export class MailSender {
     const putOff: string[] = [];
     let minWaitMs = OUTBOX_RETRY_MS;
     try {
-      // Fails what was written under an address that is no longer connected. Offline, nothing goes out anyway.
-      await context.connections('mail').catch(() => undefined);
       for (let item; this.#started && (item = outbox.nextDue(context.now(), putOff));) {
         if (!(await this.#dispatch(item))) putOff.push(item.id);
       }
