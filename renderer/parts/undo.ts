@@ -14,7 +14,7 @@ export function useUndoOffers(kind: string) {
     for (const id of ids) offers.get(id)?.abort();
   };
 
-  /** For the toast about the change, and for that of a failure to undo it, which `run` is therefore given. */
+  /** For the toast about the change. `run` gets it too, to offer it again when undoing fails. */
   const offer = (ids: readonly string[], label: string, run: (again: UndoOffer) => void): UndoOffer => {
     withdraw(ids);
     const offered = new AbortController();

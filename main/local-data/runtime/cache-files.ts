@@ -74,15 +74,15 @@ export async function prepareCacheInPlace(
   if ((await lstatIfPresent(databasePath)) === null) return;
   const connection = openCacheFile(services, databasePath);
   let isTorn: boolean;
-  let isConverted: boolean;
+  let isOlder: boolean;
   try {
     isTorn = await isFirstLoadTorn(connection, services.readBootId);
-    isConverted = isTorn || hasTaskIndexes(connection);
+    isOlder = !isTorn && !hasTaskIndexes(connection);
   } finally {
     connection.close();
   }
   if (isTorn) await removeDatabase(databasePath);
-  else if (!isConverted) await convertCacheAside(databasePath);
+  if (isOlder) await convertCacheAside(databasePath);
 }
 
 function openCacheFile({ openConnection }: RuntimeServices, file: string): SqliteConnection {

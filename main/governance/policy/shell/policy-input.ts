@@ -14,7 +14,7 @@ const LAUNCHER_SETTING = /^(?:-|\d|\{\}$)/;
 
 const VARIABLE = /\$(?:(\w+)|\{(\w+)\})/g;
 const MAX_SUBSTITUTED_LENGTH = 1024;
-/** A carriage return belongs to the line, and to the delimiter. */
+/** Only PowerShell ends a line with a carriage return too. To other shells it is text, and "EOF\r" ends no document. */
 const LINE_END = IS_WINDOWS ? /\r?\n?$/ : /\n$/;
 const HERE_DOCUMENT_WORD = /(?:[^\s;|&<>"']|"[^"\n]*"|'[^'\n]*')+/g;
 
