@@ -18,7 +18,9 @@ const ACCESS_CHECK_TIMEOUT_MS = 2_000;
  */
 export async function hasOtherAccess(core: SessionCore): Promise<boolean> {
   const { identity, organizations, validated, accessReadAt } = core.member;
-  if (!identity || !validated || core.now() - accessReadAt < ACCESS_FRESH_MS) return false;
+  // What was read at a time to come is from before the computer's clock was set back.
+  const isFresh = Math.abs(core.now() - accessReadAt) < ACCESS_FRESH_MS;
+  if (!identity || !validated || isFresh) return false;
   core.update({ accessReadAt: core.now() });
   const signal = core.deadline(undefined, ACCESS_CHECK_TIMEOUT_MS);
   const access = await loadOrganizationAccess(core.options.organizations, identity, signal).catch(() => null);

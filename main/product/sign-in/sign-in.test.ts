@@ -79,6 +79,8 @@ test('an organization that was joined elsewhere shows, and looking for one leave
   organizations.bootstrapCurrentUser.mockRejectedValueOnce(new Error('offline'));
   expect(await listedLater()).toEqual([ACME]);
   expect(auth.getUser).toHaveBeenCalledTimes(1);
+  // The computer's clock was ahead, and is set right.
+  await time.advance(-3_600_000);
   organizations.bootstrapCurrentUser.mockResolvedValue(memberPage(ACME, BOLT));
   expect(await listedLater()).toEqual([ACME, BOLT]);
 });
