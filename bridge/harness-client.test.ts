@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { DESKTOP_IPC_CHANNELS, HARNESS_FAILURE_DIAGNOSTIC_CHANNEL } from '../main/contracts/ipc/channels.ts';
 import { ipcFailure, ipcSuccess, type IpcResult } from '../main/contracts/ipc/envelope.ts';
+import { OBSTACLE_MESSAGES } from '../main/contracts/product/local-obstacles.ts';
 import { ProductWindowHarnessClient } from './harness-client.ts';
 import { fakeMessaging } from './testing/messaging.ts';
 
@@ -33,6 +34,12 @@ test.each<[string, Parameters<typeof setUp>[0], string, string]>([
     ipcFailure('not-authorized', 'secret'),
     'not-authorized',
     'The local harness request was not authorized.',
+  ],
+  [
+    'a full disk is named',
+    ipcFailure('harness-unavailable', OBSTACLE_MESSAGES.storage_full),
+    'harness-unavailable',
+    OBSTACLE_MESSAGES.storage_full,
   ],
   [
     'a failure without a word of the engine',

@@ -27,6 +27,7 @@ import {
 } from '../main/contracts/ipc/harness-relay.ts';
 import { parseHarnessEvent } from '../main/contracts/ipc/harness-requests.ts';
 import { HarnessFailureDiagnosticSchema } from '../main/contracts/ipc/window-reports.ts';
+import { obstacleIn } from '../main/contracts/product/local-obstacles.ts';
 import type { Messaging } from './ipc.ts';
 
 export type HarnessRequest<Name extends ProductHarnessRelayOperation> = ReturnType<
@@ -131,11 +132,13 @@ export class ProductWindowHarnessClient {
     }
   }
 
-  /** The page reads a fixed sentence; what the relay said goes to the diagnostics. */
+  /** The page reads a fixed sentence; what else the relay said goes to the diagnostics. */
   #fail({ error }: IpcFailure): IpcFailure {
     const failure = new RelayedOpenCodeHarnessError(error);
     this.#report(failure);
-    return harnessFailure(failure.code);
+    const known = harnessFailure(failure.code);
+    // A full disk, say, is named, since only the member can do something about it.
+    return obstacleIn(error.message) ? ipcFailure(known.error.code, error.message) : known;
   }
 
   #report(failure: Error): void {

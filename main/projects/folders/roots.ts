@@ -9,6 +9,7 @@ import { taskExecutionDevice } from '../../local-data/execution-device.ts';
 import { guardAccess } from '../../local-data/member-guard.ts';
 import type { ProjectEntry } from '../../local-data/records.ts';
 import { timestamp } from '../../support/clock.ts';
+import { isDiskFull } from '../../support/disk-full.ts';
 import { isProjectCopyWorkspace } from '../cloud/handle.ts';
 import { isFolder } from '../private/claim.ts';
 import { PrivateProjectFolderError } from '../private/private-folders.ts';
@@ -170,7 +171,8 @@ export function isRecordedHere(access: DeviceAccess, { owner_id, device_id }: Wo
 }
 
 function privateFolderFailure(error: unknown): never {
-  if (!(error instanceof PrivateProjectFolderError)) throw error;
+  // Only the member can make room, so this is told as what it is.
+  if (!(error instanceof PrivateProjectFolderError) || isDiskFull(error)) throw error;
   if (error.code === 'not_active') throw accountChanged();
   throw folderRefusal('noPrivateFolder');
 }
