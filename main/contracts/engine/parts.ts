@@ -235,11 +235,14 @@ export type EngineTodo = z.infer<typeof EngineTodoSchema>;
 
 const toolReference = z.object({ messageID: text, callID: text });
 
+/** No blanks either: the window shows no card for them, and the chat would wait for an answer for ever. */
+const shownText = z.string().trim().min(1);
+
 export const EngineQuestionSchema = z.object({
-  question: z.string().min(1).describe('The complete question'),
-  header: z.string().min(1).describe('A label of a few words'),
+  question: shownText.describe('The complete question'),
+  header: shownText.describe('A label of a few words'),
   options: z
-    .array(z.object({ label: z.string().min(1), description: text }))
+    .array(z.object({ label: shownText, description: text }))
     .min(1)
     .describe('The choices, the recommended one first'),
   multiple: z.boolean().optional().describe('Allow more than one choice'),
