@@ -240,6 +240,20 @@ describe('permissions and questions', () => {
     );
   });
 
+  it('takes calls that it cannot understand for the same only if the model wrote the same', async () => {
+    const wrong = (...contents: string[]) => contents.map((content): Call => ['write', { content }]);
+    const refused = expect.stringContaining('filePath');
+    expect(await run(...wrong('a', 'b', 'c', 'd'))).toEqual([refused, refused, refused, refused]);
+
+    const again = { steps: wrong('a').map(step), times: 3 };
+    await gateway.control.answer(again, { steps: ['Done.'] });
+    await engine.send(chat, 'Go');
+    const { id, permission, patterns } = await engine.event('permission.asked');
+    await engine.transport.replyToApproval({ sessionId: chat, approvalId: id, reply: 'reject' });
+    expect([permission, patterns]).toEqual(['doom_loop', ['write']]);
+    await engine.idle(chat);
+  });
+
   it('takes one answer to a question', async () => {
     await start(question);
     await engine.event('question.asked');
@@ -248,6 +262,13 @@ describe('permissions and questions', () => {
       engine.transport.replyToQuestion({ sessionId: chat, questionId, answers: [['Large']] });
     expect(await Promise.all([reply(), reply()])).toEqual([true, false]);
     expect(toolResults(await engine.idle(chat))).toEqual([expect.stringContaining('Which? Large')]);
+  });
+
+  it('asks no question with a blank choice, for which the window would show no card', async () => {
+    const options = [{ label: ' ', description: '' }];
+    expect(await run(['question', { questions: [{ header: 'Size', question: 'Which?', options }] }])).toEqual(
+      [expect.stringMatching(/Invalid arguments.+label/s)],
+    );
   });
 
   it('shows a dismissed question as such, and withdraws a waiting one on a stop', async () => {

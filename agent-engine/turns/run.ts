@@ -50,6 +50,7 @@ export class Run {
       instance,
       signal,
       filesKept: () => this.#filesKept,
+      misunderstood: new Map(),
       setStatus: (status) => this.#setStatus(status),
     };
   }

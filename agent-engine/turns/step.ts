@@ -23,7 +23,8 @@ export async function runStep(
   const sincePrompt = history.filter((message) => message.info.time.created > prompt.time.created);
   const earlier = sincePrompt
     .flatMap(({ parts }) => parts)
-    .flatMap((part) => (part.type === 'tool' ? [{ tool: part.tool, input: part.state.input }] : []));
+    .filter((part) => part.type === 'tool')
+    .map(({ tool, callID, state }) => ({ tool, input: turn.misunderstood.get(callID) ?? state.input }));
   const call = await raceSignal(prepareCall(turn, prompt, history), turn.signal);
   const requested = await streamAnswer(turn, info, call);
   if (requested.length > 0) await raceSignal(turn.filesKept(), turn.signal);

@@ -25,7 +25,7 @@ export interface Step {
   readonly agent: Agent;
   readonly tools: ReadonlyMap<string, OfferedTool>;
   /** The calls made since the prompt, oldest first. */
-  readonly earlier: readonly { readonly tool: string; readonly input: Arguments }[];
+  readonly earlier: readonly { readonly tool: string; readonly input: Arguments | string }[];
 }
 
 /** Runs the calls of one answer side by side. A stop leaves those that had not ended as "running". */
@@ -34,7 +34,9 @@ export async function runToolCalls(step: Step, requested: readonly RequestedCall
   const results = await Promise.allSettled(
     requested.map(({ part, json }) => {
       const { tool, input } = understand(step.tools, part.tool, json);
-      const call = { tool: tool?.name ?? INVALID_TOOL, input };
+      const sent = `${part.tool} ${json}`;
+      if (!tool) step.turn.misunderstood.set(part.callID, sent);
+      const call = { tool: tool?.name ?? INVALID_TOOL, input: tool ? input : sent };
       const repeats = made
         .slice(-SUSPICIOUS_REPEATS)
         .filter((other) => isDeepStrictEqual(other, call)).length;
@@ -101,11 +103,12 @@ async function runToolCall(
       }
     },
   };
+  const named = tool?.name ?? String(input['tool']);
   const askFor = (permission: string, pattern: string) =>
-    context.ask({ permission, patterns: [pattern], always: [pattern], metadata: { tool: part.tool, input } });
+    context.ask({ permission, patterns: [pattern], always: [pattern], metadata: { tool: named, input } });
 
   async function carryOut(): Promise<ToolHookResult> {
-    if (isRepeat) await askFor('doom_loop', part.tool);
+    if (isRepeat) await askFor('doom_loop', named);
     const about = { tool: part.tool, sessionID, callID };
     // Hooks add capabilities and keys to the arguments; those must reach neither the chat nor the model.
     const { args, files } = await instance.plugins.run('tool.execute.before', about, {

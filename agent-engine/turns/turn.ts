@@ -26,5 +26,7 @@ export interface Turn extends TurnServices {
   readonly signal: AbortSignal;
   /** Resolves once the files are kept as they were before the newest prompt. No tool runs earlier. */
   readonly filesKept: () => Promise<void>;
+  /** What the model wrote in calls that could not be understood, by call id: the chat keeps only what was wrong. */
+  readonly misunderstood: Map<string, string>;
   setStatus(status: SessionStatus): void;
 }
