@@ -17,20 +17,74 @@ export function useMemberAt(address: string) {
   return value?.items.find(({ email }) => email?.toLowerCase() === wanted);
 }
 
-/** Each search has its own id, since the runtime refuses one that is still running. One that is overtaken is cancelled. */
-export function usePeopleSearch(query: ProductPayload<'people.search'>['query']) {
+const ENOUGH_PEOPLE = 25;
+/** More than the members of the largest project, so that colleagues who stand after all of them are still found. */
+const MAX_READ = 2_500;
+const NOBODY: ReadonlySet<string> = new Set();
+
+/** What a search found after its first page. */
+interface LaterPages {
+  readonly requestId: string;
+  /** Where the first page ended; another end means that the rest is out of date. */
+  readonly start: string | null;
+  readonly items: readonly PersonView[];
+  readonly cursor: string | null;
+  readonly failed: boolean;
+}
+
+/**
+ * Each search has its own id, since the runtime refuses one that is still running. One that is overtaken is cancelled.
+ * It reads on until it has enough people who are not `known`.
+ */
+export function usePeopleSearch(
+  query: ProductPayload<'people.search'>['query'],
+  known: ReadonlySet<string> = NOBODY,
+) {
   const { product } = useRuntime().desktop;
   const key = JSON.stringify(query);
   const { requestId } = useMemo(() => ({ key, requestId: crypto.randomUUID() }), [key]);
   useEffect(() => () => void settle(product['people.cancel']({ requestId })), [product, requestId]);
   const { value, fault } = useReading('people.search', { requestId, query });
+  const start = value?.nextCursor ?? null;
+  const [read, setRead] = useState<LaterPages | null>(null);
+  const later = useMemo(
+    () =>
+      read?.requestId === requestId && read.start === start
+        ? read
+        : { requestId, start, items: [], cursor: start, failed: false },
+    [read, requestId, start],
+  );
   const { region } = useTexts();
   // The cloud orders them by id.
   const people = useMemo(
-    () => value?.items.toSorted((left, right) => left.name.localeCompare(right.name, region)),
-    [value, region],
+    () =>
+      value &&
+      [...value.items, ...later.items].toSorted((left, right) => left.name.localeCompare(right.name, region)),
+    [value, later, region],
   );
-  return { people, failed: !people && fault !== null };
+  const newCount = people?.filter(({ id }) => !known.has(id)).length ?? 0;
+  const hasMore = later.cursor !== null;
+  const readsOn = hasMore && !later.failed && newCount < ENOUGH_PEOPLE && (people?.length ?? 0) < MAX_READ;
+  useEffect(() => {
+    if (!readsOn) return undefined;
+    const page = { requestId: crypto.randomUUID() };
+    let isOver = false;
+    const readNext = async () => {
+      const next = { ...(JSON.parse(key) as typeof query), cursor: later.cursor };
+      const outcome = await settle(product['people.search']({ ...page, query: next }));
+      if (isOver) return;
+      isOver = true;
+      const { items, nextCursor } = outcome.ok ? outcome.value : { items: [], nextCursor: later.cursor };
+      setRead({ ...later, items: [...later.items, ...items], cursor: nextCursor, failed: !outcome.ok });
+    };
+    void readNext();
+    return () => {
+      if (!isOver) void settle(product['people.cancel'](page));
+      isOver = true;
+    };
+  }, [product, key, later, readsOn]);
+  const failed = later.failed || (!people && fault !== null);
+  return { people, failed, loading: readsOn || (!people && !failed), hasMore };
 }
 
 const MAX_RESOLVED = 200;

@@ -22,12 +22,10 @@ export function PeopleSearch({ label, known, onChoose }: PeopleSearchProps) {
   const { t } = useTexts();
   const [typed, setTyped] = useState('');
   const search = useDelayed(typed.trim(), 200);
-  const { people, failed } = usePeopleSearch({
-    purpose: 'member_assignment',
-    contextId: null,
-    search,
-    cursor: null,
-  });
+  const { people, failed, loading, hasMore } = usePeopleSearch(
+    { purpose: 'member_assignment', contextId: null, search, cursor: null },
+    known,
+  );
   const found = (people ?? []).filter(({ id }) => !known.has(id));
   const addresses = useNamesakes(people ?? NOBODY);
   const field = useRef<HTMLInputElement>(null);
@@ -52,9 +50,11 @@ export function PeopleSearch({ label, known, onChoose }: PeopleSearchProps) {
           </li>
         ))}
       </ul>
-      {!people && !failed && <SkeletonRows count={1} />}
-      {found.length === 0 && (people || failed) && (
-        <p className={css.nobody}>{t(failed ? 'people.searchFailed' : 'people.nobodyFound')}</p>
+      {loading && <SkeletonRows count={1} />}
+      {!loading && (failed || hasMore || found.length === 0) && (
+        <p className={css.nobody}>
+          {t(failed ? 'people.searchFailed' : hasMore ? 'people.more' : 'people.nobodyFound')}
+        </p>
       )}
     </div>
   );

@@ -134,12 +134,17 @@ function Among({ typed, people, personId }: AmongProps) {
 function Found({ typed, context }: { readonly typed: string; readonly context: PeopleContext }) {
   const { t, region } = useTexts();
   const search = useDelayed(typed.trim(), 150);
-  const { people, failed } = usePeopleSearch({ ...context, search, cursor: null });
+  const { people, failed, hasMore } = usePeopleSearch({ ...context, search, cursor: null });
   if (failed) return <p className={menu.none}>{t('people.searchFailed')}</p>;
   if (!people) return <MenuLoading />;
   // Enter takes the first one, so nobody from before these letters may stand there.
   const isAnswered = search === typed.trim();
-  return <People people={isAnswered ? people : matching(people, ({ name }) => name, typed, region)} />;
+  return (
+    <>
+      <People people={isAnswered ? people : matching(people, ({ name }) => name, typed, region)} />
+      {isAnswered && hasMore && <p className={menu.none}>{t('people.more')}</p>}
+    </>
+  );
 }
 
 function People({ people }: { readonly people: readonly PersonView[] }) {

@@ -10,6 +10,7 @@ export const people: Translation<typeof source> = {
     one: '{count} weitere Person; tippen Sie einen Namen.',
     other: '{count} weitere Personen; tippen Sie einen Namen.',
   },
+  more: 'Es gibt weitere Personen; tippen Sie einen Namen.',
   nobodyFound: 'Sonst wurde niemand gefunden.',
   onlyMembers:
     'Gefunden werden nur Mitglieder von {organization}. Andere lädt die Administration in der Webanwendung von Ostrel ein.',

@@ -7,6 +7,7 @@ export const people = {
     one: '{count} more; type a name.',
     other: '{count} more; type a name.',
   },
+  more: 'There are more; type a name.',
   nobodyFound: 'Nobody else was found.',
   onlyMembers:
     'Only members of {organization} are found. An administrator invites others in Ostrel’s web application.',

@@ -10,6 +10,7 @@ export const people: Translation<typeof source> = {
     one: '{count} persona más; escribe un nombre.',
     other: '{count} personas más; escribe un nombre.',
   },
+  more: 'Hay más personas; escribe un nombre.',
   nobodyFound: 'No se ha encontrado a nadie más.',
   onlyMembers:
     'Solo aparecen miembros de {organization}. A los demás los invita un administrador en la aplicación web de Ostrel.',

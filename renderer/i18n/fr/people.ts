@@ -10,6 +10,7 @@ export const people: Translation<typeof source> = {
     one: '{count} autre personne ; saisissez un nom.',
     other: '{count} autres personnes ; saisissez un nom.',
   },
+  more: 'Il y a d’autres personnes ; saisissez un nom.',
   nobodyFound: 'Personne d’autre n’a été trouvé.',
   onlyMembers:
     'Seuls les membres de l’organisation {organization} apparaissent. Un administrateur invite les autres dans l’application web d’Ostrel.',

@@ -10,6 +10,7 @@ export const people: Translation<typeof source> = {
     one: 'Nog {count} persoon; typ een naam.',
     other: 'Nog {count} personen; typ een naam.',
   },
+  more: 'Er zijn meer personen; typ een naam.',
   nobodyFound: 'Verder is niemand gevonden.',
   onlyMembers:
     'Je vindt hier alleen leden van {organization}. Anderen nodigt een beheerder uit in de webapplicatie van Ostrel.',

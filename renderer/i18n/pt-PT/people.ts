@@ -10,6 +10,7 @@ export const people: Translation<typeof source> = {
     one: 'Mais {count} pessoa; escreva um nome.',
     other: 'Mais {count} pessoas; escreva um nome.',
   },
+  more: 'Há mais pessoas; escreva um nome.',
   nobodyFound: 'Não se encontrou mais ninguém.',
   onlyMembers:
     'Só aparecem membros de {organization}. Um administrador convida as outras pessoas na aplicação web do Ostrel.',
