@@ -2,7 +2,7 @@ import { useState } from 'react';
 import type { ProjectView } from '../../../main/contracts/product-api/projects/views.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Confirmation } from '../../parts/dialog.tsx';
-import { Select } from '../../parts/menu.tsx';
+import { PersonPicker } from '../../parts/person-picker.tsx';
 import { useAutomationCommands, type Automation } from './commands.ts';
 
 const EACH_MEMBER = 'each_member';
@@ -36,14 +36,12 @@ export function RunnerChoice({ project, automation, onClose }: RunnerChoiceProps
       }
       onClose={onClose}
     >
-      <Select
+      <PersonPicker
         label={t('automations.runsFor')}
-        value={chosen}
-        options={[
-          ...people.map(({ id, name }) => ({ value: id, label: name })),
-          { value: EACH_MEMBER, label: t('projects.eachMember') },
-        ]}
-        onChange={choose}
+        personId={chosen === EACH_MEMBER ? null : chosen}
+        none={t('projects.eachMember')}
+        among={{ people }}
+        onChoose={(id) => choose(id ?? EACH_MEMBER)}
       />
     </Confirmation>
   );
