@@ -24,15 +24,21 @@ function Box({ onSend }: { readonly onSend: (text: string) => void }) {
 }
 
 test.each([
-  ['goes out once, when they are known', [], ['Order the bags']],
-  ['stays in the box when the member changes it', ['Order the blue bags'], []],
-])('a message sent before the models are known %s', async (_case, changes, sent) => {
+  ['goes out once, when they are known', [], false, ['Order the bags']],
+  ['goes out once the member is back from another page', [], true, ['Order the bags']],
+  ['stays in the box when the member changes it', ['Order the blue bags'], true, []],
+  ['is not sent by typing the same text again', ['', 'Order the bags'], false, []],
+])('a message sent before the models are known %s', async (_case, changes, isAway, sent) => {
   const catalog = Promise.withResolvers<unknown>();
   const onSend = vi.fn();
-  await showPage(
+  const withBox = (
     <ChatsProvider>
       <Box onSend={onSend} />
-    </ChatsProvider>,
+    </ChatsProvider>
+  );
+  const withoutBox = <ChatsProvider>{null}</ChatsProvider>;
+  const { show } = await showPage(
+    withBox,
     { 'chat.catalog': () => catalog.promise },
     new TestRuntime().desktop,
   );
@@ -41,11 +47,14 @@ test.each([
   await after(() => control('Message').dispatchEvent(enter));
   expect(document.body.textContent).toContain(EARLY);
   for (const text of changes) await type('Message', text);
+  if (isAway) await show(withoutBox);
   await after(() => catalog.resolve(value({ models: [MODEL], skills: [], defaultModelId: MODEL.id })));
-  await after(() => undefined);
+  await show(withBox);
+  await show(withoutBox);
+  await show(withBox);
   expect(onSend.mock.calls).toEqual(sent.map((text) => [text]));
   expect(document.body.textContent).not.toContain(EARLY);
-  expect(control<HTMLTextAreaElement>('Message').value).toBe(changes[0] ?? 'Order the bags');
+  expect(control<HTMLTextAreaElement>('Message').value).toBe(changes.at(-1) ?? 'Order the bags');
 });
 
 test('a space typed after a chosen name is the one that the name has brought', async () => {

@@ -15,7 +15,8 @@ import {
 import type { OpaqueWorkspaceHandleId } from '../../../../main/contracts/harness/identifiers.ts';
 import { MAX_PART_TEXT_LENGTH } from '../../../../main/contracts/harness/prompt-text.ts';
 import { containsCredentialLikeValue } from '../../../../main/contracts/safety/credentials.ts';
-import { useCell } from '../../../data/cell.ts';
+import { Cell, useCell, useCellValue } from '../../../data/cell.ts';
+import { useKept } from '../../../data/kept.tsx';
 import { useTexts } from '../../../i18n/context.tsx';
 import { IconButton } from '../../../parts/button.tsx';
 import { classes } from '../../../parts/classes.ts';
@@ -76,8 +77,7 @@ export function Composer(props: ComposerProps) {
   const { draft: saved, history } = useCell(record);
   const draft = withoutLostFiles(saved, fileNames);
   const { models, choice, isReading } = useModelChoice(draft, props.chatModelId);
-  /** What the member sent before the models were known. It waits in the box, and a change takes it back. */
-  const [early, setEarly] = useState<string | null>(null);
+  const [early, setEarly] = useEarlyMessage(record);
   const [error, showError] = useState<string | null>(null);
   const [dropping, setDropping] = useState(false);
   const attachments = useAttachments(record, showError);
@@ -98,6 +98,7 @@ export function Composer(props: ComposerProps) {
   const blank = isBlank(draft);
   const isWhole = !blank && !held && !attachments.adding;
   const isEarly = isWhole && early === draft.text;
+  const isTakenBack = early !== null && (blank || early !== draft.text);
 
   // A box that appears with a draft in it has its caret at the start, where typing on would garble the text.
   useLayoutEffect(() => {
@@ -122,6 +123,10 @@ export function Composer(props: ComposerProps) {
   useEffect(() => {
     if (isEarly && !isReading) sendEarly();
   }, [isEarly, isReading]);
+  const forgetEarly = useEffectEvent(() => setEarly(null));
+  useEffect(() => {
+    if (isTakenBack) forgetEarly();
+  }, [isTakenBack]);
 
   /** With nothing of their own in the box, the arrow keys walk through what the member sent before. */
   const recall = (step: -1 | 1, { selectionStart, selectionEnd, value }: HTMLTextAreaElement): boolean => {
@@ -320,6 +325,19 @@ export function Composer(props: ComposerProps) {
       </div>
     </>
   );
+}
+
+/**
+ * What the member sent before the models were known. It waits in its box, also while another page shows, and a change
+ * takes it back.
+ */
+function useEarlyMessage(record: ChatRecord) {
+  const messages = useKept(
+    'early-messages',
+    () => new Cell<ReadonlyMap<ChatRecord, string | null>>(new Map()),
+  );
+  const setEarly = (text: string | null) => messages.set(new Map([...messages.get(), [record, text]]));
+  return [useCellValue(messages, (all) => all.get(record) ?? null), setEarly] as const;
 }
 
 interface ChipProps {
