@@ -95,6 +95,13 @@ export class WorkflowTemplateLocalDrafts {
     return stored?.requiresSaveRetry === true && isSameVersion(stored.base, draft);
   }
 
+  /** A draft that was sent while the save before it was under way, on top of what that one has saved. */
+  followUp(draft: View): View {
+    const stored = this.#read(draft.branchId)?.value;
+    const submitted = stored && submittedFrom(draft, stored);
+    return submitted ? movedOnto(stored.base, draft, submitted) : draft;
+  }
+
   /** Before a save goes to the cloud: should its answer be lost, the next start knows to send it again. */
   markPending(draft: View): void {
     this.#note(draft, (stored) => ({
@@ -151,15 +158,21 @@ export class WorkflowTemplateLocalDrafts {
 /** The edits of a window that missed the last save, rebased onto what was saved. */
 function carriedOver(state: LocalTemplateEdit, stored: LocalDraftRecord): LocalTemplateEdit {
   const { base, acknowledgement: last } = stored;
+  const submitted = submittedFrom(state.base, stored);
+  if (!submitted || !hasEdits(state)) throw new WorkflowTemplateRecoveryConflict();
+  const isSaved = contentDigest(state.draft) === last?.submittedDigest;
+  return { base, draft: isSaved ? base : movedOnto(base, state.draft, submitted) };
+}
+
+/** The steps as the last save sent them, if it led from this version to the one that is kept here. */
+function submittedFrom(version: View, { base, acknowledgement: last }: LocalDraftRecord) {
   const isNextVersion =
     last !== undefined &&
     last.committedRevision === base.revision &&
     last.committedContentHash === base.contentHash &&
-    last.submittedRevision === state.base.revision &&
-    last.submittedContentHash === state.base.contentHash;
-  if (!isNextVersion || !hasEdits(state)) throw new WorkflowTemplateRecoveryConflict();
-  const isSaved = contentDigest(state.draft) === last.submittedDigest;
-  return { base, draft: isSaved ? base : movedOnto(base, state.draft, last.submittedNodes) };
+    last.submittedRevision === version.revision &&
+    last.submittedContentHash === version.contentHash;
+  return isNextVersion ? last.submittedNodes : null;
 }
 
 function movedOnto(base: View, draft: View, submitted: Parameters<typeof rebaseWorkflowTemplateNodePins>[1]) {

@@ -21,6 +21,7 @@ import type {
 } from '../../contracts/product-api/templates/materialization.ts';
 import { isSameVersion } from '../../contracts/templates/version.ts';
 import type { LibraryBranch, LibraryRepository } from '../../repositories/library.ts';
+import { KeyedQueue } from '../../support/serial-queue.ts';
 import type { ActiveMember, CloudProductContext } from '../context/context.ts';
 import { displayPerson } from '../people/display-person.ts';
 import type { CloudProductReads } from '../reads/product-reads.ts';
@@ -55,6 +56,7 @@ export class CloudTemplateService {
   readonly #materialization: TemplateMaterialization;
   readonly #drafts: DraftOperations;
   readonly #given = new GivenTemplates();
+  readonly #saves = new KeyedQueue();
 
   constructor({ context, cloud, reads }: TemplateServiceOptions) {
     this.#context = context;
@@ -122,37 +124,10 @@ export class CloudTemplateService {
   }
 
   saveWorkflowTemplateEditor(sent: WorkflowTemplateChanges): Promise<ProductResult<WorkflowTemplateChanges>> {
-    return this.#run(async (active) => {
+    return this.#run((active) => {
       const draft = this.#given.whole(sent);
-      const branch = await this.#sources.branch(WORKFLOW_TEMPLATE, draft.branchId, active);
-      const current = await this.#currentWorkflowTemplate(branch, draft, active);
-      await this.#sources.assertEditable(branch, active);
-      const isConsistent = isSameVersion(current, branch);
-      const drafts = this.#localDrafts(active);
-      // A save whose answer was lost has pinned the steps already, which the member's draft cannot know.
-      const isRetry = !isSameVersion(current, draft) && (await drafts('isPending', draft));
-      if (isConsistent && hasSameContent(current, isRetry ? asSaved(draft, current) : draft)) {
-        drafts('acknowledge', draft, current).catch(() => undefined);
-        return this.#given.settle(sent, draft, current);
-      }
-      if (!isConsistent || !isSameVersion(current, draft)) throw templateConflict(WORKFLOW_TEMPLATE.changed);
-      // Whether it could be noted or not, the template is saved.
-      await drafts('markPending', draft).catch(() => undefined);
-      const saved = await this.#cloud.saveWorkflowTemplateDraft({
-        templateId: current.templateId,
-        expectedTemplateRevision: current.revision,
-        expectedTemplateContentHash: current.contentHash,
-        title: draft.title.trim(),
-        description: draft.description,
-        definition: workflowTemplateDefinition(draft),
-        idempotencyKey: this.#context.idempotencyKey(),
-      });
-      // First of all: whatever fails from here on, the member learns that the template is saved.
-      await this.#committed(branch.id, saved.revision);
-      const answer = this.#given.settle(sent, draft, workflowTemplateView(saved, true));
-      // Whatever the window keeps next comes after it, so the answer need not wait.
-      drafts('acknowledge', draft, this.#given.whole(answer)).catch(() => undefined);
-      return answer;
+      // A page that was loaded again may save while the save of the one before is under way.
+      return this.#saves.run(draft.branchId, () => this.#saveWorkflowTemplate(sent, draft, active));
     });
   }
 
@@ -211,6 +186,41 @@ export class CloudTemplateService {
     return this.#context.run(async () => operation(await this.#context.active()));
   }
 
+  async #saveWorkflowTemplate(
+    sent: WorkflowTemplateChanges,
+    given: WorkflowTemplateEditorView,
+    active: ActiveMember,
+  ): Promise<WorkflowTemplateChanges> {
+    const branch = await this.#sources.branch(WORKFLOW_TEMPLATE, given.branchId, active);
+    const current = await this.#currentWorkflowTemplate(branch, given, active);
+    await this.#sources.assertEditable(branch, active);
+    const isConsistent = isSameVersion(current, branch);
+    const drafts = this.#localDrafts(active);
+    const draft = isSameVersion(current, given) ? given : await drafts('followUp', given);
+    if (isConsistent && (await isSaved(draft, current, () => drafts('isPending', draft)))) {
+      drafts('acknowledge', draft, current).catch(() => undefined);
+      return this.#given.settle(sent, given, current);
+    }
+    if (!isConsistent || !isSameVersion(current, draft)) throw templateConflict(WORKFLOW_TEMPLATE.changed);
+    // Whether it could be noted or not, the template is saved.
+    await drafts('markPending', draft).catch(() => undefined);
+    const saved = await this.#cloud.saveWorkflowTemplateDraft({
+      templateId: current.templateId,
+      expectedTemplateRevision: current.revision,
+      expectedTemplateContentHash: current.contentHash,
+      title: draft.title.trim(),
+      description: draft.description,
+      definition: workflowTemplateDefinition(draft),
+      idempotencyKey: this.#context.idempotencyKey(),
+    });
+    // First of all: whatever fails from here on, the member learns that the template is saved.
+    await this.#committed(branch.id, saved.revision);
+    const answer = this.#given.settle(sent, given, workflowTemplateView(saved, true));
+    // Whatever the window keeps next comes after it, so the answer need not wait.
+    drafts('acknowledge', draft, this.#given.whole(answer)).catch(() => undefined);
+    return answer;
+  }
+
   /** As the cloud has it. A version that a window was given last is not loaded again: a long one takes a second. */
   async #currentWorkflowTemplate(
     { revision, contentHash }: LibraryBranch,
@@ -244,4 +254,15 @@ export class CloudTemplateService {
     if (expectedScope === `${accountId}:${organizationId}`) return this.#localDrafts(active);
     throw new ProductBoundaryError('auth_expired', 'The active account changed. Reload the item.');
   }
+}
+
+async function isSaved(
+  draft: WorkflowTemplateEditorView,
+  current: WorkflowTemplateEditorView,
+  isPending: () => Promise<boolean>,
+): Promise<boolean> {
+  // An unanswered save may still reach the cloud; only a newer version keeps it out.
+  if (isSameVersion(current, draft)) return hasSameContent(current, draft) && !(await isPending());
+  // A save whose answer was lost has pinned the steps already, which the member's draft cannot know.
+  return hasSameContent(current, (await isPending()) ? asSaved(draft, current) : draft);
 }

@@ -130,6 +130,10 @@ test('two members who edit one template both keep their work, and the second is 
     title: 'Supplier review',
     description: 'With a visit.',
   });
+
+  // Also when the version before was the second member's own.
+  await valueOf(save(desk, { ...(await open(desk, branchId)), description: 'With two visits.' }));
+  expect(await save(jonas, { ...merged, title: 'Review' })).toMatchObject({ issue: 'conflict' });
 });
 
 test('without the cloud a template opens as the copy of the organization has it', async () => {
@@ -169,6 +173,42 @@ test('a save whose answer got lost is not made twice, and edits made meanwhile g
   const { draft: going, requiresSaveRetry } = await kept(desk, branchId);
   expect(going).toEqual({ ...saved, description: 'Written meanwhile' });
   expect(requiresSaveRetry).toBeUndefined();
+});
+
+test.each([
+  ['is answered late', false],
+  ['arrives after it was given up', true],
+])('what a member takes back stays so when the save before %s', async (_case, isGivenUp) => {
+  const empty = await open(desk, await newWorkflow('Slow post'));
+  const base = await valueOf(save(desk, { ...empty, ...steps(2) }));
+  const removed = { ...base, nodes: base.nodes.slice(1), connections: [] };
+  const online = desk.network.fetch;
+  const sent = Promise.withResolvers<void>();
+  const arrival = Promise.withResolvers<void>();
+  let late: Promise<Response> | undefined;
+  desk.network.fetch = async (...request) => {
+    if (late || !String(request[0]).endsWith('/save_workflow_template_draft')) return online(...request);
+    late = arrival.promise.then(() => online(...request));
+    sent.resolve();
+    if (isGivenUp) throw new TypeError('fetch failed');
+    return late;
+  };
+  await valueOf(keep(desk, { base, draft: removed }));
+  const first = save(desk, removed);
+  await sent.promise;
+  await valueOf(keep(desk, { base, draft: base, recoveryRevision: 1 }));
+  // The page is loaded again, and sends what it finds.
+  const { draft } = await kept(desk, base.branchId);
+  const second = save(desk, draft);
+  if (isGivenUp) await second;
+  else setTimeout(arrival.resolve, 300);
+  const saved = await valueOf(second);
+  arrival.resolve();
+  await Promise.all([first, late]);
+  desk.network.fetch = online;
+  expect(saved.nodes.map(({ title }: any) => title)).toEqual(['Step 0', 'Step 1']);
+  expect(await open(desk, base.branchId)).toEqual(saved);
+  expect(await kept(desk, base.branchId)).toEqual({ base: saved, draft: saved, recoveryRevision: 2 });
 });
 
 test('of a long template only the changes travel, and the rest is still there', async () => {

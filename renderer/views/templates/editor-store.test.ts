@@ -109,6 +109,24 @@ test('what is typed while a long template is being kept is saved with it', async
   expect(save).toHaveBeenCalledOnce();
 });
 
+test('what is taken back during a save does not return with the next window', async () => {
+  const { state, save, open } = world();
+  const store = await open();
+  save.mockImplementationOnce(async ({ draft }) => {
+    await new Promise((resolve) => setTimeout(resolve, 1_000));
+    state.cloud = { ...draft, revision: 2, contentHash: 'hash-2' };
+    // The computer has refused the last copy, and still has the one before.
+    state.kept = { base: state.cloud, draft: called('Typed')(state.cloud), recoveryRevision: 2 };
+    return answer(state.cloud);
+  });
+  store.edited(called('Sent'));
+  await vi.advanceTimersByTimeAsync(1_000);
+  store.edited(called('Typed'));
+  store.edited(called('Sent'));
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(state.kept?.draft.title).toBe('Sent');
+});
+
 test('a template that two people change keeps both versions until one of them chooses', async () => {
   const { state, save, open } = world();
   const store = await open();

@@ -274,7 +274,11 @@ export class TemplateEditorStore<View extends TemplateVersion> {
       draft: draft && this.#ports.rebase(draft, submitted, committed),
       changed,
     });
-    if (changed && this.#scheduled === undefined) this.#schedule();
+    if (changed) {
+      // What was taken back during the save may have been refused as a copy without edits.
+      this.#persist();
+      if (this.#scheduled === undefined) this.#schedule();
+    }
     this.#compare();
   }
 
