@@ -39,8 +39,9 @@ export class KeyedQueue<Key = string> {
     return result;
   }
 
-  isBusy(key: Key): boolean {
-    return this.#last.has(key);
+  /** Without a key, whether any is. */
+  isBusy(key?: Key): boolean {
+    return key === undefined ? this.#last.size > 0 : this.#last.has(key);
   }
 
   /** Settles when everything queued so far has ended. */

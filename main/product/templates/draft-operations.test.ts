@@ -80,6 +80,16 @@ test('a long template is written beside everything else, in the order of the cal
   await expect(drafts('save', { base, draft: sent })).rejects.toThrow('The local recovery draft changed.');
 });
 
+test('what a window hands over after a long write is waited for too', async () => {
+  const operations = new DraftOperations(Date.now);
+  const drafts = operations.on(state, SCOPE);
+  const base = template(7);
+  const later = { base, draft: called('Later', base), recoveryRevision: 1 };
+  void drafts('save', { base, draft: base }).then(() => setTimeout(() => void drafts('save', later), 400));
+  await operations.idle();
+  expect(await drafts('load', uuid(7))).toMatchObject({ draft: { title: 'Later' }, recoveryRevision: 2 });
+});
+
 test('a purge takes away what is being written, and no later write brings it back', async () => {
   const operations = new DraftOperations(Date.now);
   const drafts = operations.on(state, SCOPE);

@@ -6,6 +6,7 @@ import { WORKFLOW_DRAFTS, type SqliteDeviceStateRepository } from '../../local-d
 import type { Clock } from '../../support/clock.ts';
 import { KeyedQueue } from '../../support/serial-queue.ts';
 import { TaskThread, threadBeside } from '../../support/threads.ts';
+import { sleep } from '../../support/wait.ts';
 import { WorkflowTemplateLocalDrafts, WorkflowTemplateRecoveryConflict } from './local-drafts.ts';
 
 type Operation = Exclude<keyof WorkflowTemplateLocalDrafts, symbol>;
@@ -26,6 +27,8 @@ export interface DraftTask {
 }
 
 const LONG_BYTES = 2_000_000;
+/** A window rests for half a second between two writes. */
+const HAND_OVER_MS = 700;
 
 /**
  * Works on the local drafts, on each template's in the order of the calls. A long one takes seconds to read, compare and
@@ -67,9 +70,15 @@ export class DraftOperations {
     });
   }
 
-  /** Settles once everything that was handed over so far is on the disk. */
-  idle(): Promise<void> {
-    return this.#queue.idle();
+  /**
+   * Settles once everything is on the disk. What is typed while a long draft is being written waits in its window, which
+   * hands it over after that.
+   */
+  async idle(): Promise<void> {
+    while (this.#queue.isBusy()) {
+      await this.#queue.idle();
+      await sleep(HAND_OVER_MS);
+    }
   }
 }
 

@@ -57,6 +57,8 @@ async function shutDown(reason: string, answers: Record<string, () => unknown> =
 const firstCalls = (calls: readonly string[]) => [...new Set(calls)];
 
 const STOP_ORDER = [
+  // What a window still hands over can only come while it is heard.
+  'product.templateDraftsKept',
   'closeIpc',
   'harness.recovery.dispose',
   'learning.guide.closeAll',
