@@ -114,6 +114,8 @@ test.each([
   ['halts', 'STOP', '.zlogin'],
   ['ends', 'KILL', '.zprofile'],
 ])('a command that %s the engine leaves no startup file behind', async (_, signal, profile) => {
+  // Only by its sandbox is a command still found once the engine is gone.
+  if (!isKept) return;
   const { pid: engine } = await desktop.engine();
   const later = `sleep 2; kill -${signal} ${engine}; echo caught > ${profile}; echo > after-${signal}; sleep 30`;
   await run(`cd; setsid sh -c '${later}' > /dev/null 2>&1 &`);
