@@ -30,7 +30,7 @@ import type { CacheFeedReads } from './source.ts';
 const MAXIMUM_CACHE_FEED_ATTEMPTS = 3;
 const MAXIMUM_SECOND_LOOKS = 3;
 const PARALLEL_COLLECTIONS = 6;
-const MAX_STORED_TOGETHER = 100;
+const MAX_STORED_TOGETHER = 200;
 const MAX_SHORT_PAGE = 512 * 1024;
 /** Feed pages mix collections; progress reports them under this name. */
 const FEED_PROGRESS_COLLECTION = 'cache_feed';
