@@ -21,6 +21,23 @@ test('a refusal is told also to a member who has closed the question meanwhile',
 });
 
 test.each([
+  ['its first control', false],
+  ['the one that asks for the focus', true],
+])('a dialog begins at %s', async (_which, asks) => {
+  await showPage(
+    <Dialog title="Archive it?" onClose={() => undefined}>
+      <input type="radio" />
+      <button type="button" autoFocus={asks}>
+        Cancel
+      </button>
+    </Dialog>,
+    {},
+  );
+  await after(() => undefined);
+  expect(document.activeElement?.tagName).toBe(asks ? 'BUTTON' : 'INPUT');
+});
+
+test.each([
   ['a click beside a dialog closes it', 1, true],
   ['the second click of a double click leaves it open', 2, false],
 ])('%s', async (_what, detail, closes) => {

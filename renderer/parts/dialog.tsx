@@ -35,6 +35,10 @@ interface DialogLayerProps extends Omit<
   readonly hideOnInteractOutside?: boolean;
 }
 
+/** What asked for the focus with `autoFocus` has it by now, and keeps it. */
+const hasNoFocus = (first: HTMLElement | null) =>
+  !first?.closest('[role=dialog]')?.contains(document.activeElement);
+
 /** The second click of a double click on the button that opened the dialog falls beside it. */
 const isSecondClick = (event: object) => 'detail' in event && Number(event.detail) > 1;
 
@@ -48,6 +52,7 @@ export function DialogLayer({ width, className, hideOnInteractOutside = true, ..
     <Layer
       open
       {...(finalFocus && { finalFocus })}
+      autoFocusOnShow={hasNoFocus}
       {...props}
       hideOnInteractOutside={hideOnInteractOutside && ((event) => !isSecondClick(event))}
       getPersistentElements={findNotices}
