@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { click, showPage } from '../../testing/page.tsx';
+import { click, showPage, value } from '../../testing/page.tsx';
 import { RecoverPassword } from './account-steps.tsx';
 import { UseInvitation } from './invitation.tsx';
 
@@ -13,4 +13,13 @@ test.each([
   await click(submit);
   const refusal = document.querySelector('[role=alert]')?.textContent;
   expect(refusal).toBe('Something you entered is not valid. Check it and try again.');
+});
+
+test('a step without a field takes the focus from the one that has gone', async () => {
+  await showPage(<RecoverPassword email="jo@acme.example" onEmail={ignore} onStep={ignore} />, {
+    'auth.recoverPassword': () => value(null),
+  });
+  expect(document.activeElement?.tagName).toBe('INPUT');
+  await click('Send the link');
+  expect(document.activeElement?.textContent).toBe('Check your email');
 });

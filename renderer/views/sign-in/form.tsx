@@ -1,4 +1,4 @@
-import { useId, useState, type FormEvent, type ReactNode } from 'react';
+import { useEffect, useId, useRef, useState, type FormEvent, type ReactNode } from 'react';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button, LinkButton } from '../../parts/button.tsx';
 import css from './sign-in.module.css';
@@ -34,6 +34,11 @@ export function AuthForm({
   const titleId = useId();
   const [working, setWorking] = useState(false);
   const [refusal, setRefusal] = useState<string | null>(null);
+  const heading = useRef<HTMLHeadingElement>(null);
+  // A step that only waits has no field to begin in, and the control that led to it has gone.
+  useEffect(() => {
+    if (document.activeElement === document.body) heading.current?.focus();
+  }, [title]);
   const send = async (event: FormEvent) => {
     event.preventDefault();
     if (working || !onSubmit) return;
@@ -46,7 +51,7 @@ export function AuthForm({
   return (
     <form className={css.form} aria-labelledby={titleId} onSubmit={(event) => void send(event)}>
       <div className={css.head} aria-live="polite">
-        <h1 id={titleId} className={css.title}>
+        <h1 ref={heading} id={titleId} className={css.title} tabIndex={-1}>
           {title}
         </h1>
         {text && <p>{text}</p>}
@@ -58,7 +63,7 @@ export function AuthForm({
         </p>
       )}
       {submit && (
-        <Button type="submit" look="filled" className={css.wide} working={working}>
+        <Button type="submit" look="filled" className={css.wide} working={working} autoFocus={!children}>
           {submit}
         </Button>
       )}
