@@ -8,9 +8,9 @@ import { useReading } from '../../data/context.tsx';
 import { useKeptState } from '../../data/kept.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
-import { Switcher } from '../../parts/choices.tsx';
 import { ViewFrame } from '../../parts/frame.tsx';
 import { People } from '../../parts/marks.tsx';
+import { Scopes } from '../../parts/scopes.tsx';
 import { Failure, SkeletonRows } from '../../parts/states.tsx';
 import { AutomationList } from '../automations/list.tsx';
 import type { TaskListHandle } from '../tasks/list.tsx';
@@ -46,7 +46,7 @@ export function OpenProject({ projectId, onBack }: OpenProjectProps) {
       title={project ? projectName(project, t) : t('projects.title')}
       onBack={onBack}
       beside={
-        <Switcher
+        <Scopes
           label={t('projects.parts')}
           value={part}
           options={PARTS.map((value) => ({ value, label: t(`projects.part.${value}`) }))}

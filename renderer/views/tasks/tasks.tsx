@@ -5,10 +5,9 @@ import { useNavigation } from '../../app/route.tsx';
 import { useKeptState } from '../../data/kept.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
-import { Switcher } from '../../parts/choices.tsx';
 import { SearchField } from '../../parts/field.tsx';
 import { ViewFrame } from '../../parts/frame.tsx';
-import { Select } from '../../parts/menu.tsx';
+import { Scopes } from '../../parts/scopes.tsx';
 import { FilterChips, FilterMenu } from './filters.tsx';
 import type { TaskListHandle } from './list.tsx';
 import { NewTask } from './new-task.tsx';
@@ -26,21 +25,11 @@ export default function Tasks() {
   const list = useRef<TaskListHandle>(null);
   const panel = useTaskPanel({ view: 'tasks' }, list);
   const scopes = SCOPES.map((value) => ({ value, label: t(`tasks.scopes.${value}`) }));
-  const scopeChoice = { label: t('tasks.scope'), value: scope, options: scopes, onChange: setScope };
   const filters = { scope, narrowing, onChange: setNarrowing };
   return (
     <ViewFrame
       title={t('tasks.title')}
-      beside={
-        <>
-          <div className={css.switcher}>
-            <Switcher {...scopeChoice} />
-          </div>
-          <div className={css.select}>
-            <Select {...scopeChoice} look="quiet" />
-          </div>
-        </>
-      }
+      beside={<Scopes label={t('tasks.scope')} value={scope} options={scopes} onChange={setScope} />}
       actions={
         <>
           {canNarrow(scope) && (

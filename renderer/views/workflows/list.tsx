@@ -8,13 +8,12 @@ import { usePages, type PageSource } from '../../data/pages.ts';
 import type { ValueOf } from '../../data/readings.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { IconButton, LinkButton } from '../../parts/button.tsx';
-import { Switcher } from '../../parts/choices.tsx';
 import { classes } from '../../parts/classes.ts';
 import { ViewFrame } from '../../parts/frame.tsx';
 import { People } from '../../parts/marks.tsx';
-import { Select } from '../../parts/menu.tsx';
 import { ReadOn } from '../../parts/read-on.tsx';
 import shared from '../../parts/row.module.css';
+import { Scopes } from '../../parts/scopes.tsx';
 import { Empty, Failure, SkeletonRows } from '../../parts/states.tsx';
 import { useVirtualFocus } from '../../parts/virtual-focus.ts';
 import { boardFaultText } from '../boards/faults.ts';
@@ -62,7 +61,6 @@ export function WorkflowList({ scope, onScope, openTaskId, onOpen, onTask }: Wor
     projectId: project?.id ?? null,
   });
   const scopes = SCOPES.map((value) => ({ value, label: t(`workflows.scopes.${value}`) }));
-  const choice = { label: t('workflows.scope'), value: scope, options: scopes, onChange: onScope };
   const ids = useMemo(() => items.map(({ id }) => id), [items]);
   const { list, virtual, active, focusAt, onFocus } = useVirtualFocus(ids);
   const [unfolded, setUnfolded] = useState<ReadonlySet<string>>(new Set());
@@ -94,12 +92,7 @@ export function WorkflowList({ scope, onScope, openTaskId, onOpen, onTask }: Wor
       beside={
         <>
           {project && <ProjectPlace project={project} />}
-          <div className={css.switcher}>
-            <Switcher {...choice} />
-          </div>
-          <div className={css.select}>
-            <Select {...choice} look="quiet" />
-          </div>
+          <Scopes label={t('workflows.scope')} value={scope} options={scopes} onChange={onScope} />
         </>
       }
       actions={<StartFromTemplate />}
