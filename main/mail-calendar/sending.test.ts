@@ -30,6 +30,18 @@ describe.for(PROVIDERS)('$provider', (setup) => {
     expect([...(await arrived('Re: Offer')), ...(await arrived('RE: Offer'))]).toHaveLength(1);
   });
 
+  test('an answer goes where the sender has asked for it, and nowhere else', async () => {
+    const { ask, draft, receive, arrived } = await mailbox(setup);
+    const from = { name: 'Forms', address: 'noreply@forms.example' };
+    const { messages } = await receive({ subject: 'Quote', text: 'Ten bags?', from, replyTo: to(ELIF) });
+    const [source] = messages;
+    expect(source).toMatchObject({ from, replyTo: [{ address: ELIF }] });
+    const answer = { mode: 'reply', sourceMessageId: source!.id, subject: 'Re: Quote' };
+    // Outlook's own reply would go to Elif here too.
+    await ask('send', draft({ ...answer, to: [from] }));
+    expect([...(await arrived('Re: Quote')), ...(await arrived('RE: Quote'))]).toEqual([]);
+  });
+
   test('a reply that was sent shows in its conversation', async () => {
     const { ask, accountId, draft, receive, fresh, address } = await mailbox(setup);
     const from = { name: 'Elif', address: ELIF };
@@ -222,6 +234,7 @@ describe('a scheduled mail', () => {
 
   test.for([
     [{ kind: 'refuse', text: 'Mailbox full' }, 'rejected', 0],
+    [{ kind: 'refuse', text: 'The request timed out. (504 GatewayTimeout)' }, 'interrupted', 0],
     [{ kind: 'close', when: 'after' }, 'interrupted', 1],
   ] as const)('that meets %j is reported as %s and never sent again', async ([action, reason, count]) => {
     const { ask, control, scheduler, dispatch, states, arrived, notices } = await scheduled();
@@ -259,6 +272,33 @@ describe('a scheduled mail', () => {
       expect([(await box.arrived('Cups')).length - before, left]).toEqual([count, failures]);
     }
   });
+
+  test.for([
+    ['nothing but an emoji', { html: '<p>👍</p>' }, 1, []],
+    ['no text', { html: '' }, 1, []],
+    ['another file', { attachmentPaths: ['may.pdf'] }, 1, []],
+    ['an answer without words', { html: '?', mode: 'reply' }, 0, ['interrupted']],
+  ] as const)(
+    'that is long overdue with %s is not taken for a mail like it',
+    async ([, more, count, failures]) => {
+      const box = await mailbox(PROVIDERS[0]);
+      const folder = testFolder({ 'may.pdf': 'May' });
+      const source = (await box.receive(OFFER)).messages[0]!;
+      const letter = box.draft({
+        ...more,
+        ...('mode' in more && { sourceMessageId: source.id }),
+        ...('attachmentPaths' in more && { attachmentPaths: [path.join(folder, 'may.pdf')] }),
+      });
+      await box.ask('send', { ...letter, sendAt: new Date(box.now() + 10 * MINUTE).toISOString() });
+      await box.ask('send', box.draft({}));
+      box.world.aheadMs = 60 * MINUTE;
+      box.host.wake();
+      await box.scheduler.expire(0);
+      await box.idle();
+      const left = (await box.list('scheduled')).map(({ scheduled: one }) => one?.failure ?? one?.state);
+      expect([(await box.arrived('Cups')).length - 1, left]).toEqual([count, failures]);
+    },
+  );
 
   test('that can no longer be read is reported and can be deleted, and the others go out', async () => {
     const enqueue = Reflect.get(OutboxStore.prototype, 'enqueue');

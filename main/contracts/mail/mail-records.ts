@@ -124,6 +124,8 @@ export const parseMailMessage = strictRecord('message', {
   id: parseMailCalendarId,
   threadId: parseMailCalendarId,
   from: parseShownAddress,
+  /** Whom an answer goes to, where the sender has asked for that. */
+  replyTo: optional(shownAddresses),
   to: shownAddresses,
   cc: shownAddresses,
   subject: openLine('subject', LIMITS.subject),

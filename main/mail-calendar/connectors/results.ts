@@ -33,6 +33,17 @@ export function saysNotFound(error: unknown): boolean {
   );
 }
 
+/** The provider was late or out of order, so that nobody knows what it did. It too says so only in words. */
+export function saysOutage(error: unknown): boolean {
+  return (
+    error instanceof MailCalendarError &&
+    error.code === 'provider_failed' &&
+    /\btime(?:d[ -]?)?out\b|\bdeadline exceeded\b|\b(?:500 (?:internal|backend)|50[234]\b)/i.test(
+      error.message,
+    )
+  );
+}
+
 export function toolPayload({ structuredContent, content }: PlainRecord): unknown {
   if (isPlainRecord(structuredContent))
     return 'data' in structuredContent ? structuredContent['data'] : structuredContent;

@@ -14,6 +14,7 @@ import {
   type MailMessageEntry,
   MAX_LISTED_MESSAGES,
   type ProviderThreadPage,
+  replyTo,
   SCHEDULED_FOLDER,
   snippetOf,
   subjectOf,
@@ -93,6 +94,7 @@ export function gmailThreadMessages(payload: unknown, now: string): readonly Mai
       head &&
       validated(parseMailMessage, {
         ...head,
+        ...replyTo(parseAddressList(headerValue(entry, 'replyTo') ?? headerValue(entry, 'Reply-To'))),
         to: parseAddressList(entry['to']),
         cc: parseAddressList(entry['cc']),
         ...body(at(entry, 'body', 'html'), at(entry, 'body', 'text')),

@@ -1,5 +1,5 @@
 // What the mail of both providers has in common.
-import { MAIL_CALENDAR_LIMITS as LIMITS } from '../../contracts/mail/fields.ts';
+import { isMailAddress, MAIL_CALENDAR_LIMITS as LIMITS } from '../../contracts/mail/fields.ts';
 import {
   type MailAttachmentSummary,
   type MailFolder,
@@ -165,6 +165,12 @@ export function body(html: unknown, text: unknown): Pick<MailMessage, 'html' | '
     html: (rawHtml && cutHtml(sanitizeMailHtml(rawHtml), LIMITS.html)) || null,
     text: cleanText(rawText ?? htmlToText(rawHtml ?? ''), LIMITS.text),
   };
+}
+
+/** A sender's wish for answers counts only when somebody can be written to. */
+export function replyTo(people: readonly ShownAddress[]): Pick<MailMessage, 'replyTo'> {
+  const usable = people.filter(({ address }) => isMailAddress(address));
+  return usable.length > 0 ? { replyTo: usable } : {};
 }
 
 /** Of a message's own list, or of a tool result's resource links. An attachment's id is its place. */

@@ -17,6 +17,7 @@ import {
   MAX_LISTED_MESSAGES,
   OUTLOOK_STARRED_FOLDER,
   type ProviderThreadPage,
+  replyTo,
   SCHEDULED_FOLDER,
   snippetOf,
   subjectOf,
@@ -134,6 +135,7 @@ export function outlookMessage(
     head &&
     validated(parseMailMessage, {
       ...head,
+      ...replyTo(graphAddresses(entry['replyTo'])),
       to: graphAddresses(entry['toRecipients']),
       cc: graphAddresses(entry['ccRecipients']),
       sentAt: iso(entry['sentDateTime'] ?? entry['receivedDateTime'], now),

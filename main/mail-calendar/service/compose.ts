@@ -95,7 +95,7 @@ function attachmentsOf({ attachmentPaths }: MailDraft) {
 function outlookNative(composition: Composition): ToolCall | null {
   const { connection, draft, source, isSourceGone, ownAddress } = composition;
   if (!source || isSourceGone || draft.attachmentPaths.length > 0 || draft.bcc.length > 0) return null;
-  const { id, subject, from, to, cc } = source.message;
+  const { id, subject, from, replyTo = [from], to, cc } = source.message;
   if (topicOf(subject) !== topicOf(draft.subject)) return null;
   const common = { message_id: id, comment: draft.html };
   let call: ToolCall;
@@ -108,7 +108,9 @@ function outlookNative(composition: Composition): ToolCall | null {
   } else {
     const toAll = draft.mode === 'reply_all';
     const setOf = (list: readonly ShownAddress[]) => new Set(addressesOf(list).map(normalAddress));
-    const expected = setOf(toAll ? [from, ...to, ...cc] : [from]).difference(new Set(['', ownAddress]));
+    const expected = setOf(toAll ? [...replyTo, ...to, ...cc] : replyTo).difference(
+      new Set(['', ownAddress]),
+    );
     if (expected.symmetricDifference(setOf([...draft.to, ...draft.cc])).size > 0) return null;
     call = { tool: 'outlook_mail_reply_message', input: { ...common, reply_all: toAll } };
   }

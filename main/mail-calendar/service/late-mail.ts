@@ -1,3 +1,4 @@
+import path from 'node:path';
 import { MailCalendarError } from '../../contracts/mail/failures.ts';
 import type { MailMessage } from '../../contracts/mail/mail-records.ts';
 import type { MailDraft } from '../../contracts/mail/mail-requests.ts';
@@ -31,15 +32,22 @@ export async function isAmongSent(
   return false;
 }
 
-/** Providers wrap, escape and quote a text in their own ways, but keep its words. */
-function isDelivered(draft: MailDraft, { to, cc, text }: MailMessage): boolean {
+/** Providers wrap, escape and quote a text in their own ways, but keep its words, and the names of its files. */
+function isDelivered(draft: MailDraft, { to, cc, text, attachments }: MailMessage): boolean {
   const shown = new Set([...to, ...cc].map(({ address }) => normalAddress(address)));
-  return (
+  const files = new Set(attachments.map(({ name }) => wordsOf(name)));
+  const isAlike =
     [...draft.to, ...draft.cc].every(({ address }) => shown.has(normalAddress(address))) &&
-    wordsOf(text).startsWith(wordsOf(htmlToText(draft.html)))
-  );
+    draft.attachmentPaths.every((file) => files.has(wordsOf(path.basename(file))));
+  const written = wordsOf(htmlToText(draft.html));
+  if (!isAlike || written !== '') return isAlike && wordsOf(text).startsWith(written);
+  // Below nothing but a "?", every answer has the same quote.
+  if (draft.mode !== 'new')
+    throw new MailCalendarError('busy', 'An answer without words cannot be told apart.');
+  return wordsOf(text) === '';
 }
 
+/** Emoji count as words. An accent may be a character of its own, as in the file names of macOS. */
 function wordsOf(text: string): string {
-  return text.replaceAll(/[^\p{L}\p{N}]+/gu, '');
+  return text.normalize('NFKD').replaceAll(/[^\p{L}\p{N}\p{So}]+/gu, '');
 }

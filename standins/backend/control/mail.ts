@@ -7,10 +7,11 @@ import type { RowStore } from '../store/rows.ts';
 
 const instant = z.iso.datetime().transform(Date.parse);
 
+const person = z.strictObject({ name: z.string().nullable(), address: z.string() });
+
 const letter = z.strictObject({
-  from: z
-    .strictObject({ name: z.string().nullable(), address: z.string() })
-    .default(personAt('sender@outside.example')),
+  from: person.default(personAt('sender@outside.example')),
+  replyTo: z.array(person).optional(),
   subject: z.string(),
   html: z.string().optional(),
   text: z.string().optional(),

@@ -161,7 +161,10 @@ export const GMAIL: HostedConnector = {
           ...row(message, labels),
           to: header(message.to),
           cc: header(message.cc),
-          headers: { 'Message-Id': message.internetId },
+          headers: {
+            'Message-Id': message.internetId,
+            ...(message.replyTo && { 'Reply-To': header(message.replyTo) }),
+          },
           body: { html: message.html, text: message.text },
           attachments: message.attachments.map(({ name, mimeType, size }) => ({
             filename: name,

@@ -123,6 +123,7 @@ export const OUTLOOK_MAIL: HostedConnector = {
           internetMessageId: message.internetId,
           ccRecipients: message.cc.map(outlookPerson),
           bccRecipients: message.bcc.map(outlookPerson),
+          replyTo: (message.replyTo ?? []).map(outlookPerson),
           body: { contentType: message.html ? 'html' : 'text', content: message.html ?? message.text ?? '' },
         });
       },
@@ -204,7 +205,7 @@ export const OUTLOOK_MAIL: HostedConnector = {
         const source = mailbox.require(input.message_id);
         const others = (people: Message['to']) =>
           people.filter((person) => input.reply_all && !isSamePerson(person, mailbox.owner));
-        const to = [source.from, ...others(source.to)];
+        const to = [...(source.replyTo ?? [source.from]), ...others(source.to)];
         mailbox.send({ ...answerTo(source, 'RE', input.comment), to, cc: others(source.cc) });
         return jsonResult({ sent: true });
       },

@@ -11,6 +11,8 @@ export interface Letter {
   readonly to: readonly Person[];
   readonly cc?: readonly Person[];
   readonly bcc?: readonly Person[];
+  /** Where the sender wants answers to go, if not to their own address. */
+  readonly replyTo?: readonly Person[] | undefined;
   readonly subject: string;
   readonly html?: string | undefined;
   readonly text?: string | undefined;
@@ -31,7 +33,8 @@ export interface Filing {
   readonly at: number;
 }
 
-export interface Message extends Filing, Required<Omit<Letter, 'files' | 'inReplyTo'>> {
+export interface Message
+  extends Filing, Required<Omit<Letter, 'files' | 'inReplyTo' | 'replyTo'>>, Pick<Letter, 'replyTo'> {
   readonly id: string;
   readonly threadId: string;
   readonly attachments: readonly (Omit<MailFile, 'bytes'> & {

@@ -32,6 +32,8 @@ test.each([
   ['reply', message('ann', ['Me', 'bo'], ['cy']), ['ann'], []],
   ['reply_all', message('ann', ['Me', 'bo', 'ANN'], ['cy', 'bo', 'me', 'no address']), ['ann', 'bo'], ['cy']],
   ['reply', message('me', ['ann', 'bo']), ['ann', 'bo'], []],
+  ['reply', { ...message('form', ['me']), replyTo: people('ann') }, ['ann'], []],
+  ['reply_all', { ...message('bot', ['me', 'bo']), replyTo: people('ann') }, ['ann', 'bo'], []],
   ['reply_all', message('me', ['me']), ['me'], []],
 ] as const)('%s reaches everybody once, and not the member (%#)', (mode, source, to, cc) => {
   const letter = answerTo(OUTLOOK, source, mode);

@@ -26,6 +26,8 @@ export const LetterSchema = z.object({
   attachmentPaths: z.array(z.string()).readonly(),
   /** Local time, as its field holds it. Null sends at once. */
   sendAt: z.string().nullable(),
+  /** It was handed over, and nothing has been heard of it since: the window may have been closed meanwhile. */
+  isSubmitted: z.boolean().default(false),
   /** Rebuilt from a message, which names neither its Bcc recipients nor its files on this computer. */
   isPartial: z.boolean(),
   /** A forward has the original's files among its own, but for those that could not be fetched. */
@@ -59,6 +61,7 @@ export function blankLetter(accountId: string): Letter {
     ...nobody,
     ...content,
     sendAt: null,
+    isSubmitted: false,
     isPartial: false,
     forwarded: null,
     replaces: null,
@@ -78,7 +81,7 @@ export function answerTo(
 ): Letter {
   const isOwn = ({ address }: { readonly address: string }) => isSameAddress(address, account.address);
   // An answer to one's own message goes to those who got it.
-  const direct = isOwn(source.from) ? source.to : [source.from];
+  const direct = isOwn(source.from) ? source.to : (source.replyTo ?? [source.from]);
   const everybody = [...direct, ...source.to].filter((person) => !isOwn(person));
   const to = { forward: [], reply: direct, reply_all: everybody.length > 0 ? everybody : direct }[mode];
   const copied = source.cc.filter(
