@@ -1,6 +1,7 @@
 import { CalendarClock, Paperclip, Save, Trash2, X } from 'lucide-react';
 import { useId, useRef, useState, type KeyboardEvent, type ReactNode } from 'react';
 import { MAIL_CALENDAR_LIMITS as LIMITS } from '../../../../main/contracts/mail/fields.ts';
+import { SEND_OUTCOME_UNKNOWN } from '../../../../main/contracts/mail/failures.ts';
 import type { MailAccount } from '../../../../main/contracts/mail/mail-records.ts';
 import { useRuntime } from '../../../data/context.tsx';
 import { useKept } from '../../../data/kept.tsx';
@@ -83,8 +84,11 @@ export function Composer(props: ComposerProps) {
       return progress.patch({ fault: text });
     }
     progress.set({ working: purpose, fault: null });
+    if (purpose === 'send') onChange({ ...letter, isSubmitted: true });
     const outcome = await call(purpose, draft);
     if (!outcome.ok) {
+      if (purpose === 'send' && outcome.message !== SEND_OUTCOME_UNKNOWN)
+        onChange({ ...letter, isSubmitted: false });
       progress.set({ working: null, fault: failureText(outcome, t) });
       // The fields were inert meanwhile, which takes the focus from them.
       focusIfLost(() => editor.current);
@@ -202,6 +206,7 @@ export function Composer(props: ComposerProps) {
       )}
       {formats.linkField}
       {letter.sendAt !== null && <SendTime value={letter.sendAt} onChange={(sendAt) => change({ sendAt })} />}
+      {letter.isSubmitted && !off && !fault && <Note>{t('mail.outbox.interrupted')}</Note>}
       {letter.isPartial && <Note>{t('mail.partial')}</Note>}
       {children}
       {fault && <FaultLine>{fault}</FaultLine>}

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import type { MailAccount, MailMessage } from '../../../../main/contracts/mail/mail-records.ts';
 import { after, click, control, showPage, type, value } from '../../../testing/page.tsx';
-import { answerTo } from './letter.ts';
+import { addressesOf } from '../../mail-calendar/addresses.ts';
+import { answerTo, blankLetter } from './letter.ts';
 import { useNewMail } from './new-mail.tsx';
 
 const OUTLOOK = { id: 'a1', provider: 'outlook', address: 'mara@acme.example' } as MailAccount;
@@ -37,4 +38,56 @@ test('a plain Outlook forward that is taken up again keeps the original’s file
   await type('Cc', 'ben@x.example');
   await after(() => undefined);
   expect(control('Remove offer.pdf')).toBeTruthy();
+});
+
+test('a letter that was being sent when its window was closed says that it may have gone out', async () => {
+  const notes = new Map<string, string>();
+  const store = {
+    'itemNotes.load': ({ workflowIds: [id = ''] }: { workflowIds: string[] }) =>
+      value({ [id]: notes.get(id) ?? '' }),
+    'itemNotes.save': ({ workflowId, text }: { workflowId: string; text: string }) =>
+      value(notes.set(workflowId, text) && null),
+  };
+  function Written() {
+    const { dialog, open } = useNewMail([OUTLOOK], OUTLOOK);
+    return (
+      <>
+        <button onClick={open}>New email</button>
+        {dialog}
+      </>
+    );
+  }
+  const window = await showPage(<Written />, { ...store, 'mail.send': () => new Promise(() => undefined) });
+  await click('New email');
+  await type('To', 'ann@x.example');
+  await click('Send email');
+  expect(document.body.textContent).not.toContain('may have been sent');
+  await window.show(null);
+  await showPage(<Written />, store);
+  await click('New email');
+  expect(document.body.textContent).toContain('The message may have been sent.');
+});
+
+test('a letter whose mailbox is gone leaves from another one only when the member chooses that', async () => {
+  const begun = { ...blankLetter('work'), to: addressesOf([person]), subject: 'Salaries' };
+  const senders: string[] = [];
+  function Begun() {
+    const { dialog, openWith } = useNewMail([OUTLOOK], OUTLOOK);
+    return (
+      <>
+        <button onClick={() => openWith(begun)}>Continue</button>
+        {dialog}
+      </>
+    );
+  }
+  await showPage(<Begun />, {
+    'mail.send': ({ accountId }: { accountId: string }) => {
+      senders.push(accountId);
+      return { ok: false, issue: 'failed_precondition', message: '', retryable: false };
+    },
+  });
+  await click('Continue');
+  await click('Send email');
+  expect(senders).toEqual(['work']);
+  expect(control('Mailbox').textContent).toBe('Not connected');
 });

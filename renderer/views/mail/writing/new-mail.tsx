@@ -8,7 +8,7 @@ import { Confirmation, Dialog } from '../../../parts/dialog.tsx';
 import { Select } from '../../../parts/menu.tsx';
 import { useToast } from '../../../parts/toasts.tsx';
 import { accountName } from '../folders.tsx';
-import { Composer } from './composer.tsx';
+import { Composer, Note } from './composer.tsx';
 import { useResumedForward } from './forwarded-files.tsx';
 import { blankLetter, hasContent, LetterSchema, type Letter } from './letter.ts';
 import css from './writing.module.css';
@@ -46,7 +46,10 @@ export function useNewMail(accounts: readonly MailAccount[], current: MailAccoun
     else void replace().then((text) => text !== null && toast({ tone: 'warning', text }));
   };
 
-  const account = accounts.find(({ id }) => id === draft?.accountId) ?? current;
+  const home = accounts.find(({ id }) => id === draft?.accountId);
+  // Its mailbox has gone. Only the member may let the letter leave from another one.
+  const isAway = isBegun && !home;
+  const account = isAway ? { ...current, id: draft.accountId } : (home ?? current);
   const letter = { ...(draft ?? blankLetter(account.id)), accountId: account.id };
   const { isWaiting, notes } = useResumedForward({
     draftKey: DRAFT_KEY,
@@ -71,11 +74,14 @@ export function useNewMail(accounts: readonly MailAccount[], current: MailAccoun
         className={css.dialog}
         onClose={close}
       >
-        {accounts.length > 1 && letter.mode === 'new' && (
+        {(accounts.length > 1 || isAway) && letter.mode === 'new' && (
           <Select
             label={t('mail.account')}
             value={letter.accountId}
-            options={accounts.map((one) => ({ value: one.id, label: accountName(one) }))}
+            options={[
+              ...(isAway ? [{ value: letter.accountId, label: t('connectors.status.available') }] : []),
+              ...accounts.map((one) => ({ value: one.id, label: accountName(one) })),
+            ]}
             onChange={(accountId) => setDraft({ ...letter, accountId })}
           />
         )}
@@ -91,6 +97,7 @@ export function useNewMail(accounts: readonly MailAccount[], current: MailAccoun
             close();
           }}
         >
+          {isAway && <Note>{t('mail.faults.notConnected')}</Note>}
           {notes}
           {draftWarning}
         </Composer>
