@@ -259,6 +259,11 @@ describe('a file that is broken or hostile', () => {
     expect(() => extractOfficeText(make(), 'document')).toThrow(sentence);
   });
 
+  test('tens of millions of marks end the text, and not the process', () => {
+    const text = extractOfficeText(zip(wordParts(p(run('*'.repeat(50_000_000))))), 'document');
+    expect(text).toContain('Extraction stopped');
+  });
+
   test('UTF-16 parts and bytes after the archive are no fault', () => {
     const utf16 = Buffer.from(`\uFEFF<document><body>${p(run('ä'))}</body></document>`, 'utf16le').swap16();
     expect(

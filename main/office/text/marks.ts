@@ -1,3 +1,5 @@
+import { canBeShown } from './output.ts';
+
 export type Flag = 'bold' | 'italic' | 'underline' | 'strike';
 
 /** An unset flag is left to the layers below; in the end it is off. */
@@ -22,6 +24,10 @@ const MARKERS = [
 /** Leaves out the flags that are not set, so that layers merge by spreading. */
 export function layerOf(flags: Readonly<Record<Flag, boolean | undefined>>): Format {
   return Object.fromEntries(Object.entries(flags).filter(([, value]) => value !== undefined));
+}
+
+function escapeMarks(text: string): string {
+  return text.replace(/\*|<\/?u>/gi, String.raw`\$&`).replaceAll('~~', String.raw`\~\~`);
 }
 
 /** Marks hug visible text. What the baseline has anyway, such as a heading's bold, is not marked. */
@@ -50,7 +56,7 @@ export function markdown(spans: Iterable<Span>, baseline: Format = PLAIN): strin
       open.push(marker);
       result += marker.opening;
     }
-    result += core.replace(/\*|<\/?u>/gi, String.raw`\$&`).replaceAll('~~', String.raw`\~\~`);
+    result += canBeShown(result.length + core.length) ? escapeMarks(core) : core;
     space = text.slice(start + core.length);
   }
   return result + closeFrom(0) + space;

@@ -40,7 +40,13 @@ export function widestRow(rows: readonly (readonly unknown[])[]): number {
   return rows.reduce((widest, { length }) => Math.max(widest, length), 0);
 }
 
+/** False for a text that is never shown. To escape tens of millions of marks in one takes a minute, or ends the process. */
+export function canBeShown(length: number): boolean {
+  return length <= MAX_TEXT_CHARACTERS;
+}
+
 function cell(text: string): string {
+  if (!canBeShown(text.length)) return text;
   return text
     .replaceAll('|', String.raw`\|`)
     .replace(/\s+/g, (space) => (space.includes('\n') ? '<br>' : space.replaceAll('\t', ' ')))
