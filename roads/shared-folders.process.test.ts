@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { cp, mkdir, rename, rm, symlink } from 'node:fs/promises';
 import path from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { memberCopiesFolder } from '../main/projects/cloud/handle.ts';
 import { filesIn, writeFiles } from '../main/projects/cloud/testing/drive.ts';
 import { Desktop as BareDesktop } from '../standins/backend/testing/desktop.ts';
 import { DRIVE_ROOTS } from '../standins/connectors/drives/drives.ts';
@@ -19,8 +20,11 @@ let tomas: Desktop;
 let folder: string;
 let projectId: string;
 
-const copyFolder = () =>
-  path.join(tomas.homeFolder, 'Ostrel', '.cloud-copies', mara.memberOf('tomas').organizationId, projectId);
+const copyFolder = () => {
+  const { id: accountId, organizationId } = mara.memberOf('tomas');
+  const copies = path.join(tomas.homeFolder, 'Ostrel', '.cloud-copies');
+  return path.join(memberCopiesFolder(copies, { accountId, organizationId }), organizationId, projectId);
+};
 const connectSharePoint = (person: string) => {
   const { organizationId, email } = mara.memberOf(person);
   return mara.control.change({ change: 'connect_connector', organizationId, email, connector: 'sharepoint' });

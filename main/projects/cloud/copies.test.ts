@@ -1,10 +1,13 @@
-import { promises, readdirSync, rmSync, symlinkSync } from 'node:fs';
+import { mkdirSync, promises, readdirSync, renameSync, rmSync, symlinkSync } from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 import path from 'node:path';
 import { describe, expect, test, vi } from 'vitest';
 import { ACME, TestDevice, TOMAS, uuid } from '../../harness-state/testing/device.ts';
 import { sha256 } from '../../support/digest.ts';
 import { ProjectCloudCopies, type CopyNotice } from './copies.ts';
+import { ProjectCopyState } from './copy-state.ts';
+import { ProjectCloudCopy } from './copy.ts';
+import { memberCopiesFolder, projectCopyWorkspaceHandleId } from './handle.ts';
 import { filesIn, practiceDrive, writeFiles, type Provider } from './testing/drive.ts';
 
 const PROJECT = { id: uuid(10), organizationId: ACME, sharedId: 'plans', name: 'Plans' };
@@ -38,7 +41,8 @@ async function setUp(provider: Provider, files: Record<string, string>, limits =
     };
   };
   const copies = start();
-  const here = device.path(`copies/${ACME}/${PROJECT.id}`);
+  const copyOf = (projectId: string) =>
+    path.join(memberCopiesFolder(device.path('copies'), device.scope), ACME, projectId);
   return {
     device,
     drive,
@@ -47,7 +51,8 @@ async function setUp(provider: Provider, files: Record<string, string>, limits =
     start,
     during,
     copies,
-    here,
+    copyOf,
+    here: copyOf(PROJECT.id),
     cloud: drive.folder,
     sync: () => copies.sync(PROJECT),
   };
@@ -102,6 +107,29 @@ describe.each(['sharepoint', 'onedrive', 'google'] as const)('%s', (provider) =>
   );
 });
 
+test.each(['here', 'cloud'] as const)(
+  'after a change of case alone (%s), edits still travel both ways, and no file counts as deleted',
+  async (side) => {
+    const before = { 'Plan.txt': '1', 'Docs/a.txt': '1', 'Docs/b.txt': '1' };
+    const { start, here, cloud, notices } = await setUp('sharepoint', before);
+    await start().sync(PROJECT);
+    const place = { here, cloud }[side];
+    for (const name of ['Plan.txt', 'Docs'])
+      renameSync(path.join(place, name), path.join(place, name.toLowerCase()));
+    writeFiles(here, { [side === 'here' ? 'docs/b.txt' : 'Docs/b.txt']: 'here' });
+    await start().sync(PROJECT);
+    const after = { 'plan.txt': '1', 'docs/a.txt': '1', 'docs/b.txt': 'here' };
+    expect(filesIn(here)).toEqual(after);
+
+    writeFiles(here, { 'plan.txt': 'here' });
+    writeFiles(cloud, { [side === 'here' ? 'Docs/a.txt' : 'docs/a.txt']: 'there' });
+    await start().sync(PROJECT);
+    expect(filesIn(here)).toEqual({ ...after, 'plan.txt': 'here', 'docs/a.txt': 'there' });
+    expect(Object.values(filesIn(cloud))).toEqual(Object.values(filesIn(here)));
+    expect(notices).toEqual([]);
+  },
+);
+
 test('an edit made during a transfer is neither overwritten nor taken for sent', async () => {
   const { sync, here, cloud, during } = await setUp('sharepoint', { 'down.txt': '1', 'up.txt': '1' });
   await sync();
@@ -143,12 +171,12 @@ test('locks, scratch files and markers stay where they are, and the first file o
   ]);
 });
 
-test('a repository’s own folder stays where it is, also one that an earlier version has synced', async () => {
-  const git = { 'a.txt': 'a', 'site/.git/config': 'theirs' };
+test('repositories and installed packages stay where they are, also what an earlier version has synced', async () => {
+  const git = { 'a.txt': 'a', 'site/.git/config': 'theirs', 'site/node_modules/b.js': 'theirs' };
   const { device, drive, sync, start, here, cloud } = await setUp('sharepoint', git);
   await sync();
   expect(filesIn(here)).toEqual({ 'a.txt': 'a' });
-  writeFiles(here, { 'site/.git/config': 'theirs' });
+  writeFiles(here, git);
   const { id, version } = (await drive.remote.children(drive.remote.rootId)).find(
     ({ name }) => name === 'a.txt',
   )!;
@@ -186,6 +214,19 @@ test('what cannot be synced is reported once, and holds nothing else up', async 
     'z.txt': 'z',
   });
   expect(notices).toEqual([{ sideBySide: [], notSent: [], failed: ['plans', 'fresh/b.txt'] }]);
+});
+
+test('what is too much for a copy is not sent, since nothing could be listed after it', async () => {
+  const { device, drive, here, cloud } = await setUp('sharepoint', { 'a.txt': 'a' });
+  const state = new ProjectCopyState(device.access!, PROJECT.id);
+  mkdirSync(here, { recursive: true });
+  const copy = new ProjectCloudCopy({ root: here, remote: drive.remote, state, maxItems: 3 });
+  await copy.sync(Infinity);
+  writeFiles(here, { '1.txt': '1', '2.txt': '2', '3.txt': '3', 'more/4.txt': '4' });
+  const { uploaded, failed } = await copy.sync(Infinity);
+  expect([uploaded.length, failed.length]).toEqual([2, 2]);
+  writeFiles(cloud, { 'a.txt': 'A' });
+  expect(await copy.sync(Infinity)).toMatchObject({ downloaded: ['a.txt'] });
 });
 
 test('no link in the copy leads a download, a removal or an upload outside it', async () => {
@@ -243,16 +284,38 @@ test('a large project comes on demand, and the oldest unchanged files make room'
 
 test('copies of earlier runs make room first, and open later as if nothing had happened', async () => {
   const files = { a: '1111', b: '2222', c: '3333' };
-  const { device, sync, start, here, cloud, notices } = await setUp('sharepoint', files, { spaceBytes: 20 });
+  const { sync, start, copyOf, here, cloud, notices } = await setUp('sharepoint', files, { spaceBytes: 20 });
   await sync();
   writeFiles(here, { a: 'edit' });
   const copies = start();
   const other = { ...PROJECT, id: uuid(11) };
   await copies.sync(other);
   expect(filesIn(here)).toEqual({ a: 'edit', c: '3333' });
-  expect(filesIn(device.path(`copies/${ACME}/${other.id}`))).toEqual(files);
+  expect(filesIn(copyOf(other.id))).toEqual(files);
   await copies.sync(PROJECT);
   expect([filesIn(cloud), notices]).toEqual([{ ...files, a: 'edit' }, []]);
+});
+
+test('a copy that an earlier version has made stays in its place, with what was not sent yet', async () => {
+  const { device, sync, start, cloud } = await setUp(
+    'sharepoint',
+    { 'a.txt': 'a', 'b.txt': 'b' },
+    {
+      spaceBytes: 2,
+    },
+  );
+  const directory = device.path(`copies/${ACME}/${PROJECT.id}`);
+  mkdirSync(directory, { recursive: true });
+  const workspaceHandleId = projectCopyWorkspaceHandleId(device.scope, PROJECT.id);
+  await device.catalogue.register({ organizationId: ACME, directory, workspaceHandleId });
+  await sync();
+  writeFiles(directory, { 'a.txt': 'edited' });
+
+  await start().sync({ ...PROJECT, id: uuid(11) });
+  expect(filesIn(directory)).toEqual({ 'a.txt': 'edited' });
+  const copies = start();
+  expect(await copies.folder(PROJECT, { isUpToDate: true })).toMatchObject({ directory, workspaceHandleId });
+  expect(filesIn(cloud)).toEqual({ 'a.txt': 'edited', 'b.txt': 'b' });
 });
 
 test('the rules and the memory of a large project come down unasked, and never make room', async () => {
@@ -300,7 +363,7 @@ test('a copy that was listed opens before it is up to date, but not for a task',
 });
 
 test('once the project has a folder of its own, an earlier copy is still sent, but none is made', async () => {
-  const { device, sync, start, here, cloud } = await setUp('sharepoint', { 'a.txt': 'a' });
+  const { sync, start, here, cloud } = await setUp('sharepoint', { 'a.txt': 'a' });
   await sync();
   writeFiles(here, { 'not-sent-yet.txt': 'Two pallets.' });
   // The next run, which no longer works in the copy.
@@ -311,8 +374,30 @@ test('once the project has a folder of its own, an earlier copy is still sent, b
   rmSync(here, { recursive: true });
   await start().syncEarlier(PROJECT);
   await copies.syncEarlier({ ...PROJECT, id: uuid(11) });
-  expect(readdirSync(device.path(`copies/${ACME}`))).toEqual([]);
+  expect(readdirSync(path.dirname(here))).toEqual([]);
 });
+
+test.each(['a colleague on the same computer', 'the same member after a new installation'])(
+  'files of an earlier copy are not sent again by %s',
+  async (who) => {
+    const { device, drive, sync, start, copyOf, cloud } = await setUp('sharepoint', {
+      'a.txt': 'Monday',
+      'gone.txt': 'Monday',
+    });
+    await sync();
+    rmSync(path.join(cloud, 'gone.txt'));
+    writeFiles(cloud, { 'a.txt': 'Tuesday' });
+    if (who.startsWith('a colleague')) device.signIn(TOMAS);
+    else device.access = { ...device.access!, deviceState: new TestDevice().deviceState };
+    const copies = start();
+    for (let pass = 0; pass < 2; pass += 1)
+      expect(await copies.sync(PROJECT)).toMatchObject({ uploaded: [], sideBySide: [], notSent: [] });
+    expect([filesIn(copyOf(PROJECT.id)), filesIn(drive.folder)]).toEqual([
+      { 'a.txt': 'Tuesday' },
+      { 'a.txt': 'Tuesday' },
+    ]);
+  },
+);
 
 test('a copy that was deleted as a whole comes back', async () => {
   const { sync, here, notices } = await setUp('google', { 'a.txt': 'a' });

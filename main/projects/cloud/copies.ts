@@ -18,7 +18,7 @@ import { MAX_LABEL_LENGTH } from '../shared/state.ts';
 import { signedOut, type CloudFolderConnector } from './connector.ts';
 import { ProjectCopyState } from './copy-state.ts';
 import { ProjectCloudCopy } from './copy.ts';
-import { projectCopyWorkspaceHandleId } from './handle.ts';
+import { memberCopiesFolder, projectCopyWorkspaceHandleId } from './handle.ts';
 import { emptyOutcome, type ProjectCopyOutcome } from './operation.ts';
 import { cloudFolderRemote } from './providers.ts';
 import type { CloudFolderRemote } from './remote.ts';
@@ -129,9 +129,13 @@ export class ProjectCloudCopies {
    * that began there go on in it. One that the member has deleted does not come back.
    */
   async syncEarlier(project: CopiedProject): Promise<void> {
-    const { access } = this.#options.localData;
+    const { localData, catalogue } = this.#options;
+    const { access } = localData;
     if (access === null || lastLocations.find(access, project.id) === null) return;
-    if (await isFolder(this.#place(access, project))) await this.folder(project, { isUpToDate: true });
+    const { organizationId } = access.scope;
+    const workspaceHandleId = projectCopyWorkspaceHandleId(access.scope, project.id);
+    const directory = await catalogue.resolve({ organizationId, workspaceHandleId }).catch(() => null);
+    if (directory !== null && (await isFolder(directory))) await this.folder(project, { isUpToDate: true });
   }
 
   /** Sends what is left in the copies of the projects that have a folder of their own now. */
@@ -226,7 +230,7 @@ export class ProjectCloudCopies {
   }
 
   #place({ scope }: DeviceAccess, project: CopiedProject): string {
-    return path.join(this.#options.root, scope.organizationId, project.id);
+    return path.join(memberCopiesFolder(this.#options.root, scope), scope.organizationId, project.id);
   }
 
   async #remote(

@@ -1,10 +1,10 @@
 import type { Stats } from 'node:fs';
-import { lstat, mkdir, readdir, realpath, rm } from 'node:fs/promises';
+import { lstat, mkdir, readdir, realpath, rename, rm } from 'node:fs/promises';
 import nodePath from 'node:path';
 import { lstatIfPresent } from '../../support/link-free-path.ts';
 import { SteadyFile } from '../../support/steady-file.ts';
 import { errorCode } from '../markers/failures.ts';
-import { isSkipped, joinPath } from './copy-names.ts';
+import { isSkipped, joinPath, parentOf } from './copy-names.ts';
 import type { LocalFile } from './copy-state.ts';
 
 /** File systems round their times, so a file this young could change again and keep its time. */
@@ -77,20 +77,29 @@ export class CopyFolder {
     }
   }
 
-  /** Every regular file, and the folders that could not be read. Also clears away what a killed download left. */
+  /** Changes the case of a name. Fails where another file has the new one. */
+  async respell(path: string, name: string): Promise<void> {
+    const [from, to] = [await this.locate(path), await this.locate(joinPath(parentOf(path), name))];
+    const [old, taken] = await Promise.all(
+      [from, to].map((place) => lstat(place, { bigint: true }).catch(() => null)),
+    );
+    // A disk that ignores case finds the same file under both.
+    if (taken && !(taken.ino === old?.ino && taken.dev === old.dev)) throw new Error('The name is taken.');
+    if (old) await rename(from, to);
+  }
+
+  /** Every regular file, every folder, and those that could not be read. Also clears away what a killed download left. */
   async walk(signal?: AbortSignal) {
     const files = new Map<string, Stats>();
     const unreadable: string[] = [];
-    const folders = [''];
+    const folders = new Set(['']);
     for (const folder of folders) {
       signal?.throwIfAborted();
       const directory = nodePath.join(this.root, folder);
       try {
         const entries = await readdir(directory, { withFileTypes: true });
         const kept = entries.filter(({ name }) => !isSkipped(folder, name));
-        folders.push(
-          ...kept.filter((entry) => entry.isDirectory()).map(({ name }) => joinPath(folder, name)),
-        );
+        for (const entry of kept) if (entry.isDirectory()) folders.add(joinPath(folder, entry.name));
         const names = kept.filter((entry) => entry.isFile()).map(({ name }) => name);
         const facts = await Promise.all(names.map((name) => lstatIfPresent(nodePath.join(directory, name))));
         for (const [index, name] of names.entries())
@@ -102,6 +111,6 @@ export class CopyFolder {
         unreadable.push(folder);
       }
     }
-    return { files, unreadable };
+    return { files, folders, unreadable };
   }
 }

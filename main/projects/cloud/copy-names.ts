@@ -5,7 +5,11 @@ import { isWorkspaceMarkerName } from '../markers/marker.ts';
 
 /** Agents' scratch files and the memory's lock concern this computer only. */
 const LOCAL_PATH = /^\.ostrel\/(?:temp|(?:.+\/)?dream\.lock)$/;
-const GIT_FOLDER = '.git';
+/**
+ * A repository's hooks and settings run programs, so a colleague's never arrive. And what a package manager installs is
+ * made for one computer: its tens of thousands of files would soon be more than a copy can list.
+ */
+const LOCAL_FOLDERS: ReadonlySet<string> = new Set(['.git', 'node_modules']);
 const MAX_NUMBERED_NAMES = 99;
 const MAX_CHAT_CONTEXT_BYTES = 1024 ** 2;
 
@@ -13,6 +17,11 @@ const MAX_CHAT_CONTEXT_BYTES = 1024 ** 2;
 export const joinPath = (folder: string, name: string) => (folder === '' ? name : `${folder}/${name}`);
 export const parentOf = (path: string) => path.slice(0, Math.max(0, path.lastIndexOf('/')));
 export const nameOf = (path: string) => path.slice(path.lastIndexOf('/') + 1);
+
+export const foldedName = (name: string) => name.normalize('NFC').toLowerCase();
+
+/** The same for the names in a folder that only differ in their case. Most disks and clouds take these for one. */
+export const spellingKey = (path: string) => joinPath(parentOf(path), foldedName(nameOf(path)));
 
 export function isBelowAny(path: string, folders: readonly string[]): boolean {
   return folders.some((folder) => folder === '' || path.startsWith(`${folder}/`));
@@ -23,11 +32,11 @@ export function isPlainName(name: string): boolean {
   return !/^\.{0,2}$|[/\\]/.test(name) && !name.includes('\0');
 }
 
-/** What is never listed, downloaded or sent. A repository's hooks and settings run programs, so a colleague's never arrive. */
+/** What is never listed, downloaded or sent. */
 export function isSkipped(folder: string, name: string): boolean {
   return (
     !isPlainName(name) ||
-    name.toLowerCase() === GIT_FOLDER ||
+    LOCAL_FOLDERS.has(name.toLowerCase()) ||
     isWorkspaceMarkerName(name) ||
     name.endsWith(UNFINISHED_ENDING) ||
     name.startsWith('~$') ||
@@ -39,7 +48,10 @@ export function isSkipped(folder: string, name: string): boolean {
 
 /** True for what an earlier version has synced and this one no longer does. */
 export function isLeftAlone(path: string): boolean {
-  return path.toLowerCase().split('/').includes(GIT_FOLDER);
+  return path
+    .toLowerCase()
+    .split('/')
+    .some((name) => LOCAL_FOLDERS.has(name));
 }
 
 /** Every chat starts with the folder's rules and memory, so these are kept on disk however large the project is. */

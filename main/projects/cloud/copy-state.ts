@@ -8,7 +8,7 @@ import {
 } from '../../local-data/device-records.ts';
 import { timestamp } from '../../support/clock.ts';
 import { sha256 } from '../../support/digest.ts';
-import { isLeftAlone, isPlainName } from './copy-names.ts';
+import { isLeftAlone, isPlainName, joinPath, nameOf, parentOf, spellingKey } from './copy-names.ts';
 
 const INVALID_STATE = 'Invalid project copy state';
 const KEY_PAGE_SIZE = 200;
@@ -28,6 +28,8 @@ export type LocalFile = Readonly<z.infer<typeof LocalFileSchema>>;
 const ItemSchema = z.object({
   id: z.string(),
   path: z.string().refine((path) => path.split('/').every(isPlainName)),
+  /** Where the name here has another case. */
+  cloudName: z.string().exactOptional(),
   folder: z.boolean(),
   size: z.number(),
   version: z.string(),
@@ -61,6 +63,8 @@ export class ProjectCopyState {
   readonly #access: DeviceAccess;
   readonly #projectId: string;
   readonly #items = new Map<string, ProjectCopyItem>();
+  /** The path of one item for each spelling key. */
+  readonly #spellings = new Map<string, string>();
   readonly #journalKeys = new Set<string>();
   #isStored: boolean;
   #isDirty = false;
@@ -70,7 +74,7 @@ export class ProjectCopyState {
     this.#projectId = projectId;
     const stored = states.get(access, projectId);
     this.#isStored = stored !== null;
-    for (const item of stored ?? []) if (!isLeftAlone(item.path)) this.#items.set(item.path, item);
+    for (const item of stored ?? []) if (!isLeftAlone(item.path)) this.#keep(item);
     for (const key of this.#storedJournalKeys()) {
       this.#journalKeys.add(key);
       const item = journal.find(access, key);
@@ -83,6 +87,10 @@ export class ProjectCopyState {
     return this.#isStored || this.#items.size > 0;
   }
 
+  get size(): number {
+    return this.#items.size;
+  }
+
   get items(): ProjectCopyItem[] {
     return [...this.#items.values()];
   }
@@ -91,14 +99,31 @@ export class ProjectCopyState {
     return this.#items.get(path);
   }
 
+  /** The item of that path; if there is none, one whose name differs only in its case. */
+  alike(path: string): ProjectCopyItem | undefined {
+    return this.get(path) ?? this.get(this.#spellings.get(spellingKey(path)) ?? '');
+  }
+
   /** For what the next pass would find out again. Kept in memory until `save`. */
   set(item: ProjectCopyItem): void {
-    this.#items.set(item.path, item);
+    this.#keep(item);
     this.#isDirty = true;
   }
 
   delete(path: string): void {
     this.#isDirty = this.#items.delete(path) || this.#isDirty;
+    const key = spellingKey(path);
+    if (this.#spellings.get(key) === path) this.#spellings.delete(key);
+  }
+
+  /** Gives an item another name here, with all that is below it. To be saved before the next `commit`. */
+  rename(item: ProjectCopyItem, name: string): void {
+    const { cloudName = nameOf(item.path), ...named } = item;
+    const path = joinPath(parentOf(item.path), name);
+    const below = item.folder ? this.items.filter((other) => other.path.startsWith(`${item.path}/`)) : [];
+    for (const { path: old } of [item, ...below]) this.delete(old);
+    this.set({ ...named, path, ...(cloudName !== name && { cloudName }) });
+    for (const other of below) this.set({ ...other, path: path + other.path.slice(item.path.length) });
   }
 
   /** For what must outlive a crash. */
@@ -123,6 +148,11 @@ export class ProjectCopyState {
     this.#journalKeys.clear();
     this.#isStored = true;
     this.#isDirty = false;
+  }
+
+  #keep(item: ProjectCopyItem): void {
+    this.#items.set(item.path, item);
+    this.#spellings.set(spellingKey(item.path), item.path);
   }
 
   *#storedJournalKeys(): Generator<string> {

@@ -1,5 +1,6 @@
-import { lstat, mkdir } from 'node:fs/promises';
+import { mkdir, readdir, rename } from 'node:fs/promises';
 import { systemClock, type Clock } from '../../support/clock.ts';
+import { ignoreMissing } from '../../support/missing-file.ts';
 import { SerialQueue } from '../../support/serial-queue.ts';
 import { CopyFolder } from './copy-folder.ts';
 import type { ProjectCopyItem, ProjectCopyState } from './copy-state.ts';
@@ -58,7 +59,7 @@ export class ProjectCloudCopy implements StoredCopy {
   ): Promise<ProjectCopyOutcome> {
     return this.#run(signal, outcome, async (operation) => {
       if (this.isListed) await upload(operation);
-      await refresh(operation, { wholeProjectBytes, maxItems: this.#options.maxItems });
+      await refresh(operation, wholeProjectBytes);
     });
   }
 
@@ -88,8 +89,8 @@ export class ProjectCloudCopy implements StoredCopy {
     outcome: ProjectCopyOutcome,
     work: (operation: Operation) => Promise<void>,
   ) {
-    const { remote, state, now } = this.#options;
-    const operation = { folder: this.#folder, remote, state, outcome, now, signal };
+    const { remote, state, now, maxItems } = this.#options;
+    const operation = { folder: this.#folder, remote, state, maxItems, outcome, now, signal };
     return this.#queue.run(async () => {
       signal?.throwIfAborted();
       try {
@@ -103,12 +104,17 @@ export class ProjectCloudCopy implements StoredCopy {
     });
   }
 
-  /** Whoever deletes the whole copy wants the space back, and has not deleted each of the project's files. */
   async #ensureRoot(): Promise<void> {
-    const { state } = this.#options;
-    if (await lstat(this.root).catch(() => null)) return;
-    for (const { local: _local, ...item } of state.items) state.set(item);
-    state.save();
+    const { state, now } = this.#options;
+    const names = await readdir(this.root).catch(ignoreMissing);
+    if (names === undefined) {
+      // Whoever deletes the whole copy wants the space back, and has not deleted each of the project's files.
+      for (const { local: _local, ...item } of state.items) state.set(item);
+      state.save();
+    } else if (!this.isListed && names.length > 0) {
+      // Left by an earlier installation. Were these files sent, what was deleted since would come back for everybody.
+      await rename(this.root, `${this.root}.${now()}`);
+    } else return;
     await mkdir(this.root, { recursive: true });
   }
 }

@@ -28,6 +28,8 @@ export interface Operation {
   readonly folder: CopyFolder;
   readonly remote: CloudFolderRemote;
   readonly state: ProjectCopyState;
+  /** The most that a cloud folder may hold to be copied. */
+  readonly maxItems: number;
   readonly outcome: ProjectCopyOutcome;
   readonly now: Clock;
   readonly signal: AbortSignal | undefined;
@@ -41,20 +43,29 @@ export interface Download {
 
 export function itemOf(
   path: string,
-  { id, folder, size, version, precondition }: CloudFolderEntry,
+  { id, name, folder, size, version, precondition }: CloudFolderEntry,
 ): ProjectCopyItem {
-  return { id, path, folder, size, version, precondition };
+  return {
+    id,
+    path,
+    ...(name !== nameOf(path) && { cloudName: name }),
+    folder,
+    size,
+    version,
+    precondition,
+  };
 }
 
 export function entryOf({
   id,
   path,
+  cloudName: name = nameOf(path),
   folder,
   size,
   version,
   precondition,
 }: ProjectCopyItem): CloudFolderEntry {
-  return { id, name: nameOf(path), folder, size, version, precondition };
+  return { id, name, folder, size, version, precondition };
 }
 
 /** The item of a file whose content here is the entry's. */
@@ -76,13 +87,18 @@ export async function attempt({ outcome, signal }: Operation, path: string, work
   }
 }
 
-/** A cloud folder's entries by name. Of several with one name the first counts, unless the copy already holds another. */
+/**
+ * A cloud folder's entries by their names here, which may have another case. Of several with one name the first counts,
+ * unless the copy already holds another.
+ */
 export async function listChildren({ remote, state, signal }: Operation, folder: string, folderId: string) {
+  const children = (await remote.children(folderId, signal)).filter(({ name }) => !isSkipped(folder, name));
+  const inCloud = new Set(children.map(({ name }) => name));
   const entries = new Map<string, CloudFolderEntry>();
-  for (const entry of await remote.children(folderId, signal)) {
-    if (isSkipped(folder, entry.name)) continue;
-    if (!entries.has(entry.name) || state.get(joinPath(folder, entry.name))?.id === entry.id)
-      entries.set(entry.name, entry);
+  for (const entry of children) {
+    const known = nameOf(state.alike(joinPath(folder, entry.name))?.path ?? '');
+    const name = known === '' || inCloud.has(known) ? entry.name : known;
+    if (!entries.has(name) || state.get(joinPath(folder, name))?.id === entry.id) entries.set(name, entry);
   }
   return entries;
 }

@@ -1,3 +1,5 @@
+import { foldedName } from './copy-names.ts';
+
 export const MAX_LISTING_PAGES = 200;
 export const MAX_LOOKUP_PAGES = 50;
 
@@ -30,7 +32,5 @@ export function requireEntry(entry: CloudFolderEntry | null): CloudFolderEntry {
 }
 
 export function sameName(left: unknown, right: string): boolean {
-  return (
-    typeof left === 'string' && left.normalize('NFC').toLowerCase() === right.normalize('NFC').toLowerCase()
-  );
+  return typeof left === 'string' && foldedName(left) === foldedName(right);
 }

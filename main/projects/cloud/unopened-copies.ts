@@ -1,16 +1,17 @@
 import { readdir, realpath } from 'node:fs/promises';
 import path from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { isUuidShaped } from '../../contracts/values/uuid-shape.ts';
 import type { DeviceAccess } from '../../local-data/device-records.ts';
 import type { KeyedQueue } from '../../support/serial-queue.ts';
 import { CopyFolder } from './copy-folder.ts';
 import { ProjectCopyState, type ProjectCopyItem } from './copy-state.ts';
-import { projectCopyWorkspaceHandleId } from './handle.ts';
+import { memberCopiesFolder, projectCopyWorkspaceHandleId } from './handle.ts';
 import { recoverPending } from './operation.ts';
 import { evictFiles, type StoredCopy } from './space.ts';
 
 interface UnopenedCopiesOptions {
-  /** Holds a folder for each organization, with one for each project. */
+  /** Holds a folder for each member, in that one for each organization, and in that one for each project. */
   readonly root: string;
   readonly isOpen: (handle: string) => boolean;
   /** By handle. Copies are opened in the same turns, so none is opened while it gives up files. */
@@ -28,31 +29,39 @@ export class UnopenedCopies {
   }
 
   /** The member's, in all organizations. */
-  async list({ scope: { accountId }, deviceState }: DeviceAccess): Promise<StoredCopy[]> {
+  async list({ scope: member, deviceState }: DeviceAccess): Promise<StoredCopy[]> {
     const { root, isOpen } = this.#options;
-    const copies: StoredCopy[] = [];
-    for (const organizationId of await readdir(root).catch(() => [])) {
-      const access = { scope: { accountId, organizationId }, deviceState };
-      for (const projectId of await readdir(path.join(root, organizationId)).catch(() => [])) {
-        const handle = projectCopyWorkspaceHandleId(access.scope, projectId);
-        if (isOpen(handle)) continue;
-        const items = this.#files.get(handle) ?? (await storedFiles(access, projectId));
-        this.#files.set(handle, items);
-        copies.push({ items, evict: (paths) => this.#evict(access, projectId, paths) });
+    const copies = new Map<string, StoredCopy>();
+    // Earlier versions had one place for all members. Their copies stay there, where chats know them.
+    for (const place of [root, memberCopiesFolder(root, member)]) {
+      const organizations = await readdir(place).catch(() => []);
+      for (const organizationId of organizations.filter(isUuidShaped)) {
+        const access = { scope: { ...member, organizationId }, deviceState };
+        for (const projectId of await readdir(path.join(place, organizationId)).catch(() => [])) {
+          const handle = projectCopyWorkspaceHandleId(access.scope, projectId);
+          if (isOpen(handle)) continue;
+          const items = this.#files.get(handle) ?? (await storedFiles(access, projectId));
+          this.#files.set(handle, items);
+          const directory = path.join(place, organizationId, projectId);
+          copies.set(handle, {
+            items,
+            evict: (paths) => this.#evict(access, projectId, directory, paths),
+          });
+        }
       }
     }
-    return copies;
+    return [...copies.values()];
   }
 
-  async #evict(access: DeviceAccess, projectId: string, paths: readonly string[]): Promise<number> {
-    const { root, isOpen, turns } = this.#options;
+  async #evict(access: DeviceAccess, projectId: string, directory: string, paths: readonly string[]) {
+    const { isOpen, turns } = this.#options;
     const handle = projectCopyWorkspaceHandleId(access.scope, projectId);
     this.#files.delete(handle);
     // One that was opened meanwhile may be busy for long, and counts itself.
     if (isOpen(handle)) return 0;
     return turns.run(handle, async () => {
       if (isOpen(handle)) return 0;
-      const folder = new CopyFolder(await realpath(path.join(root, access.scope.organizationId, projectId)));
+      const folder = new CopyFolder(await realpath(directory));
       const state = new ProjectCopyState(access, projectId);
       try {
         await recoverPending({ folder, state });

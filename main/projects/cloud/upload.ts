@@ -22,7 +22,12 @@ interface CloudFolder {
 /** Sends this computer's changes. Nothing is ever deleted in the cloud, or overwritten unless this copy had it. */
 export async function upload(operation: Operation): Promise<void> {
   const { folder, state, outcome, signal } = operation;
-  const { files, unreadable } = await folder.walk(signal);
+  const { files, folders, unreadable } = await folder.walk(signal);
+  for (const path of [...folders, ...files.keys()]) {
+    const known = state.get(path) ? undefined : state.alike(path);
+    if (known && !folders.has(known.path) && !files.has(known.path)) state.rename(known, nameOf(path));
+  }
+  state.save();
   const gone = state.items.filter(
     ({ path, local }) => local && !files.has(path) && !isBelowAny(path, unreadable),
   );
@@ -119,9 +124,16 @@ class Sender {
   async #create(path: string, content: FileContent): Promise<void> {
     const { folder, remote, state, signal } = this.#operation;
     const { id, entries } = await this.#cloudFolder(parentOf(path));
+    this.#assertRoom();
     const created = await remote.create(id, await folder.locate(path), nameOf(path), signal);
     entries.set(created.name, created);
     state.commit(syncedItem(this.#operation, path, created, content));
+  }
+
+  /** One item more than can be listed, and nobody's copy would get anything from the cloud any longer. */
+  #assertRoom(): void {
+    const { state, maxItems } = this.#operation;
+    if (state.size >= maxItems) throw new Error('The project folder holds as much as can be copied.');
   }
 
   /** Listed once for each upload, and created if the cloud lacks it. */
@@ -136,10 +148,13 @@ class Sender {
     let id = remote.rootId;
     if (path !== '') {
       const parent = await this.#cloudFolder(parentOf(path));
-      const entry =
-        parent.entries.get(nameOf(path)) ?? (await remote.createFolder(parent.id, nameOf(path), signal));
+      let entry = parent.entries.get(nameOf(path));
+      if (!entry) {
+        this.#assertRoom();
+        entry = await remote.createFolder(parent.id, nameOf(path), signal);
+        parent.entries.set(entry.name, entry);
+      }
       if (!entry.folder) throw new Error('The cloud has a file of that name.');
-      parent.entries.set(entry.name, entry);
       if (!state.get(path)) state.set(itemOf(path, entry));
       id = entry.id;
     }

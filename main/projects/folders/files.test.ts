@@ -94,7 +94,7 @@ test('a file that is only in the cloud is listed and found, and opens only once 
   await expect(folders.files.open(project, ['plans', 'a.md'])).rejects.toThrow("couldn't be downloaded");
   network.isUp = true;
   await folders.files.open(project, ['plans', 'a.md']);
-  expect(done).toEqual([`open copies/${project.organizationId}/${project.id}/plans/a.md`]);
+  expect(done).toEqual([expect.stringMatching(`^open copies/.+/${project.id}/plans/a.md$`)]);
 });
 
 test('a linked folder that has gone is reported for recovery, and no chat starts in it', async () => {

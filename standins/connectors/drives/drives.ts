@@ -3,6 +3,7 @@ import {
   createReadStream,
   lstatSync,
   mkdirSync,
+  openSync,
   readdirSync,
   readFileSync,
   renameSync,
@@ -130,7 +131,8 @@ export class Drives {
   download(token: string): Reply {
     const place = this.#links.get(token);
     if (place === undefined || !this.#item(place)) return { status: 404 };
-    return { status: 200, stream: createReadStream(this.#file(place)) };
+    // Opened at once: the file may be deleted before anybody reads.
+    return { status: 200, stream: createReadStream('', { fd: openSync(this.#file(place), 'r') }) };
   }
 
   #placeIn({ place, isFolder }: DriveItem, name: string, sameName: 'refuse' | 'keep both'): string {

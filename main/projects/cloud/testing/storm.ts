@@ -66,6 +66,26 @@ async function runPasses({ folder, provider, seed, isStormy }: Storm): Promise<v
     else writeFileSync(file, wrote);
     log('edits', { place, had, wrote } satisfies Edit);
   };
+  const { remote, hooks } = await practiceDrive(drives, provider);
+  const create: typeof remote.create = (parentId, source, name, signal) => {
+    log('created', { place: copy, wrote: readFileSync(source, 'utf8') });
+    return remote.create(parentId, source, name, signal);
+  };
+  const access = new Map<string, DeviceAccess>(
+    COPIES.map((name) => [name, deviceAccess(path.join(folder, `${name}.sqlite`))]),
+  );
+  const openCopy = (name: string) =>
+    new ProjectCloudCopy({
+      root: path.join(folder, name),
+      remote: { ...remote, create },
+      state: new ProjectCopyState(access.get(name)!, PROJECT_ID),
+    });
+  // Nobody works in a copy before its first listing.
+  for (const name of COPIES) {
+    const first = openCopy(name);
+    if (!first.isListed) await first.sync(Infinity);
+  }
+
   const mayDie = () => {
     if (isStormy && random.chance(150)) process.kill(process.pid, 'SIGKILL');
   };
@@ -78,29 +98,15 @@ async function runPasses({ folder, provider, seed, isStormy }: Storm): Promise<v
     };
   }
   syncBuiltinESMExports();
-
-  const { remote, hooks } = await practiceDrive(drives, provider);
   hooks.around = () => {
     if (!isStormy) return;
     mayDie();
     if (random.chance(20)) edit();
     if (random.chance(60)) throw new Error('The connection broke.');
   };
-  const create: typeof remote.create = (parentId, source, name, signal) => {
-    log('created', { place: copy, wrote: readFileSync(source, 'utf8') });
-    return remote.create(parentId, source, name, signal);
-  };
-  const access = new Map<string, DeviceAccess>(
-    COPIES.map((name) => [name, deviceAccess(path.join(folder, `${name}.sqlite`))]),
-  );
   for (let pass = 0; pass < PASSES; pass += 1) {
     copy = COPIES.find((other) => other !== copy)!;
-    const state = new ProjectCopyState(access.get(copy)!, PROJECT_ID);
-    const subject = new ProjectCloudCopy({
-      root: path.join(folder, copy),
-      remote: { ...remote, create },
-      state,
-    });
+    const subject = openCopy(copy);
     if (isStormy) edit();
     // Of a project that is too large, only the rules and the memory come down unasked.
     const wholeProjectBytes = isStormy && random.chance(3) ? 0 : Infinity;
