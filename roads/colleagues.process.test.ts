@@ -105,4 +105,6 @@ test('a member who is suspended is told soon, and neither data nor running work 
   await expect.poll(() => jonas.filesWith('Pay the import duty'), PATIENCE).toEqual([]);
   await jonas.page.click('button', 'Try again');
   await jonas.page.find('button', 'Create an organization');
+  await mara.control.change({ change: 'suspend_member', organizationId, userId, suspended: false });
+  await jonas.page.find('button', /Northfold/);
 });

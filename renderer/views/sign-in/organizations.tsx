@@ -1,7 +1,8 @@
 import { Building2, ChevronRight, Plus } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { CACHED_FAVICON_PREFIX, normalizeCompanyDomain } from '../../../main/contracts/links/favicon.ts';
 import { normalizeCompanyWebsite } from '../../../main/contracts/product/company-website.ts';
+import { useAccountAccess } from '../../app/account.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { TextField } from '../../parts/field.tsx';
@@ -10,6 +11,26 @@ import { useSignInCommands } from './commands.ts';
 import { AuthForm } from './form.tsx';
 import css from './sign-in.module.css';
 import type { SignInState } from './steps.ts';
+
+/** The runtime asks the cloud at most this often. */
+const RELOAD_MS = 10_000;
+
+/** An administrator may let the member in, or invite them, while they look at the list. */
+function useFreshList(isShown: boolean): void {
+  const { reload } = useAccountAccess();
+  useEffect(() => {
+    if (!isShown) return undefined;
+    const look = () => {
+      if (document.hasFocus()) void reload();
+    };
+    const timer = setInterval(look, RELOAD_MS);
+    window.addEventListener('focus', look);
+    return () => {
+      clearInterval(timer);
+      window.removeEventListener('focus', look);
+    };
+  }, [isShown, reload]);
+}
 
 export function ChooseOrganization({
   state,
@@ -26,6 +47,7 @@ export function ChooseOrganization({
   const openingName =
     organizations.find(({ id }) => id === opening)?.name ??
     pendingInvitations.find(({ id }) => id === opening)?.organizationName;
+  useFreshList(!creating && opening === null);
   if (creating) return <CreateOrganization onBack={() => setCreating(false)} />;
   const open = async (id: string, carryOut: () => Promise<string | null>) => {
     if (opening !== null) return;
