@@ -111,6 +111,9 @@ describe.for([
     // Sent again, its times would move an event back that a colleague has moved meanwhile.
     const tool = provider === 'google' ? 'google_calendar_update_event' : 'outlook_calendar_update_event';
     expect(JSON.stringify(await inputsOf(tool))).not.toContain('datetime');
+    const [renamed] = await named('Tasting');
+    await ask('updateEvent', { eventId: renamed!.id, draft: { ...draftOf(renamed!), location: 'Hall' } });
+    expect(JSON.stringify((await inputsOf(tool)).at(-1))).not.toContain('Tasting');
   });
 
   test('an event is made, emptied, turned into a day and deleted, and the copy follows at once', async () => {

@@ -40,12 +40,12 @@ export function outlookCreation(draft: CalendarEventDraft): PlainRecord {
 }
 
 export function googleUpdate(draft: CalendarEventDraft, stored: CalendarEvent): PlainRecord {
-  const { hasTimes, description, location, invited, uninvited } = changesOf(draft, stored);
+  const { title, hasTimes, description, location, invited, uninvited } = changesOf(draft, stored);
   // An instance keeps the rule of its series.
   const hasNewRule =
     stored.recurrence !== 'recurring' && draft.recurrence !== recurrenceFrequency(stored.recurrence);
   return {
-    updated_summary: draft.title,
+    updated_summary: title,
     ...(hasTimes && {
       updated_start_datetime: googleTime(draft, draft.startsAt),
       updated_end_datetime: googleTime(draft, draft.endsAt),
@@ -61,9 +61,9 @@ export function googleUpdate(draft: CalendarEventDraft, stored: CalendarEvent): 
 
 export function outlookUpdate(draft: CalendarEventDraft, stored: CalendarEvent): PlainRecord {
   if (draft.recurrence !== 'none' && stored.recurrence === null) throw noOutlookSeries();
-  const { hasTimes, description, location, invited, uninvited } = changesOf(draft, stored);
+  const { title, hasTimes, description, location, invited, uninvited } = changesOf(draft, stored);
   return {
-    subject: draft.title,
+    subject: title,
     ...(hasTimes && outlookTimes(draft)),
     is_all_day: hasTimes && (draft.allDay || stored.allDay) ? draft.allDay : undefined,
     ...outlookBody(description),
@@ -72,8 +72,9 @@ export function outlookUpdate(draft: CalendarEventDraft, stored: CalendarEvent):
   };
 }
 
+/** What the member left as it was is not sent: a colleague may have changed it since it was read. */
 function changesOf(draft: CalendarEventDraft, stored: CalendarEvent) {
-  const text = (field: 'description' | 'location') =>
+  const text = (field: 'title' | 'description' | 'location') =>
     (draft[field] ?? '').trim() === (stored[field] ?? '').trim() ? undefined : (draft[field] ?? '');
   const addresses = (list: readonly { readonly address: string }[]) =>
     new Set(list.map(({ address }) => normalAddress(address)));
@@ -85,6 +86,7 @@ function changesOf(draft: CalendarEventDraft, stored: CalendarEvent) {
   return {
     // Sent again, in UTC, they would also give a series another time zone.
     hasTimes: (['allDay', 'startsAt', 'endsAt'] as const).some((field) => draft[field] !== stored[field]),
+    title: text('title'),
     description: text('description'),
     location: text('location'),
     invited: [...after.difference(addresses(stored.attendees))],
