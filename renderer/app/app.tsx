@@ -8,6 +8,7 @@ import { CHOSEN_LANGUAGE_KEY } from '../i18n/languages.ts';
 import type { Texts } from '../i18n/texts.ts';
 import { RecoveryProvider } from '../parts/recovery.tsx';
 import { ToastProvider } from '../parts/toasts.tsx';
+import { EarlyMessages } from '../views/chats/composer/early-messages.tsx';
 import { ChatsProvider } from '../views/chats/state/context.tsx';
 import { RecordingProvider } from '../views/meetings/recording.tsx';
 import { SignIn } from '../views/sign-in/sign-in.tsx';
@@ -84,6 +85,7 @@ function Door() {
               <ChatsProvider>
                 <TaskAgentsProvider>
                   <Shell />
+                  <EarlyMessages />
                 </TaskAgentsProvider>
               </ChatsProvider>
             </Boundary>

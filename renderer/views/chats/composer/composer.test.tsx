@@ -4,6 +4,7 @@ import { after, control, showPage, type, value } from '../../../testing/page.tsx
 import { ChatsProvider, useChats } from '../state/context.tsx';
 import { prompt, TestRuntime } from '../testing/runtime.ts';
 import { Composer } from './composer.tsx';
+import { EarlyMessages } from './early-messages.tsx';
 
 const MODEL = { id: prompt('').selectedModelId, label: 'Sol', roles: [] };
 const EARLY = 'Sent as soon as Ostrel is ready';
@@ -25,7 +26,7 @@ function Box({ onSend }: { readonly onSend: (text: string) => void }) {
 
 test.each([
   ['goes out once, when they are known', [], false, ['Order the bags']],
-  ['goes out once the member is back from another page', [], true, ['Order the bags']],
+  ['goes out while another page shows', [], true, ['Order the bags']],
   ['stays in the box when the member changes it', ['Order the blue bags'], true, []],
   ['is not sent by typing the same text again', ['', 'Order the bags'], false, []],
 ])('a message sent before the models are known %s', async (_case, changes, isAway, sent) => {
@@ -34,9 +35,14 @@ test.each([
   const withBox = (
     <ChatsProvider>
       <Box onSend={onSend} />
+      <EarlyMessages />
     </ChatsProvider>
   );
-  const withoutBox = <ChatsProvider>{null}</ChatsProvider>;
+  const withoutBox = (
+    <ChatsProvider>
+      <EarlyMessages />
+    </ChatsProvider>
+  );
   const { show } = await showPage(
     withBox,
     { 'chat.catalog': () => catalog.promise },
@@ -49,6 +55,8 @@ test.each([
   for (const text of changes) await type('Message', text);
   if (isAway) await show(withoutBox);
   await after(() => catalog.resolve(value({ models: [MODEL], skills: [], defaultModelId: MODEL.id })));
+  await after(() => undefined);
+  expect(onSend).toHaveBeenCalledTimes(sent.length);
   await show(withBox);
   await show(withoutBox);
   await show(withBox);

@@ -15,8 +15,7 @@ import {
 import type { OpaqueWorkspaceHandleId } from '../../../../main/contracts/harness/identifiers.ts';
 import { MAX_PART_TEXT_LENGTH } from '../../../../main/contracts/harness/prompt-text.ts';
 import { containsCredentialLikeValue } from '../../../../main/contracts/safety/credentials.ts';
-import { Cell, useCell, useCellValue } from '../../../data/cell.ts';
-import { useKept } from '../../../data/kept.tsx';
+import { useCell } from '../../../data/cell.ts';
 import { useTexts } from '../../../i18n/context.tsx';
 import { IconButton } from '../../../parts/button.tsx';
 import { classes } from '../../../parts/classes.ts';
@@ -29,6 +28,7 @@ import { useChats } from '../state/context.tsx';
 import { editDraft, isBlank, withoutLostFiles, type ChatRecord, type ReadyPrompt } from '../state/prompts.ts';
 import { Thumbnail } from '../thumbnail.tsx';
 import css from './composer.module.css';
+import { useEarlyMessage } from './early-messages.tsx';
 import { useMentions } from './mentions.tsx';
 import { ModelPicker } from './model-picker.tsx';
 import { useModelChoice } from './models.ts';
@@ -114,7 +114,7 @@ export function Composer(props: ComposerProps) {
     // The runtime refuses it, without saying why.
     if (containsCredentialLikeValue(draft.text)) return showError(t('chats.composer.secret'));
     showError(null);
-    setEarly(isReading ? draft.text : null);
+    setEarly(isReading ? { text: draft.text, chatModelId: props.chatModelId ?? null, send: onSend } : null);
     if (!choice) return;
     onSend({ ...draft, ...choice, text: draft.text.trim() || t('chats.composer.filesOnly') });
   };
@@ -325,19 +325,6 @@ export function Composer(props: ComposerProps) {
       </div>
     </>
   );
-}
-
-/**
- * What the member sent before the models were known. It waits in its box, also while another page shows, and a change
- * takes it back.
- */
-function useEarlyMessage(record: ChatRecord) {
-  const messages = useKept(
-    'early-messages',
-    () => new Cell<ReadonlyMap<ChatRecord, string | null>>(new Map()),
-  );
-  const setEarly = (text: string | null) => messages.set(new Map([...messages.get(), [record, text]]));
-  return [useCellValue(messages, (all) => all.get(record) ?? null), setEarly] as const;
 }
 
 interface ChipProps {

@@ -1,9 +1,11 @@
 import { Folder } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { PRIVATE_PROJECT_FOLDER } from '../../../../main/contracts/harness/workspaces.ts';
+import { useAccount } from '../../../app/account.tsx';
 import { useProjects } from '../../../app/current-project.ts';
 import { useNavigation } from '../../../app/route.tsx';
 import { useCell, useCellValue } from '../../../data/cell.ts';
+import { useIsShown } from '../../../data/shown.ts';
 import { useTexts } from '../../../i18n/context.tsx';
 import { Select } from '../../../parts/menu.tsx';
 import { useWorkInFolder } from '../commands.ts';
@@ -20,6 +22,7 @@ export default function NewChatComposer({ autoFocus = false }: { readonly autoFo
   const { t } = useTexts();
   const { newChat, workspaces } = useChats();
   const openChat = useOpenChat();
+  const isShown = useIsShown();
   const input = useRef<HTMLTextAreaElement>(null);
   const [creating, setCreating] = useState(false);
   const failure = useCell(newChat.failure);
@@ -37,7 +40,8 @@ export default function NewChatComposer({ autoFocus = false }: { readonly autoFo
     setCreating(true);
     const begun = await newChat.begin(prompt);
     setCreating(false);
-    if (begun.ok) openChat(begun.value.id);
+    // A message that had to wait does not call the member back from another page.
+    if (begun.ok && isShown()) openChat(begun.value.id);
   };
   const refusal = failure && refusalKey(failure.code, hasFiles(failure.prompt), project !== null);
   return (
@@ -64,6 +68,7 @@ export default function NewChatComposer({ autoFocus = false }: { readonly autoFo
 function PlaceChoice() {
   const { t } = useTexts();
   const { newChat, workspaces } = useChats();
+  const { userId } = useAccount();
   const workInFolder = useWorkInFolder();
   const { value: projects = [] } = useProjects();
   const workspaceId = useCell(newChat.workspace);
@@ -72,10 +77,15 @@ function PlaceChoice() {
   const shared = projects.filter(({ kind }) => kind === 'shared');
   const places = new Map([[PRIVATE, t('chats.composer.privateFolder')]]);
   for (const { id, name } of shared) places.set(id, name);
+  // Their projects stand here already. A colleague's may be a folder that only has the same name.
+  const ownProjectFolders = shared.flatMap(({ createdBy, workspace }) =>
+    workspace && createdBy === userId ? [workspace.label] : [],
+  );
+  const hidden = new Set([PRIVATE_PROJECT_FOLDER, ...ownProjectFolders]);
   // What was chosen elsewhere may not be in the list.
   if (project) places.set(project.id, project.name);
   for (const { id, displayName, availability = 'ready' } of folders) {
-    const isOffered = availability === 'ready' && displayName !== PRIVATE_PROJECT_FOLDER;
+    const isOffered = availability === 'ready' && !hidden.has(displayName);
     if (isOffered || id === workspaceId) places.set(id, displayName);
   }
   places.set(OTHER_FOLDER, t('chats.workspace.add'));
