@@ -93,7 +93,7 @@ export async function recoverClosingReply(
   run: TaskRunContext,
   record: TaskAgentDispatch,
   task: TaskRecord,
-): Promise<void> {
+): Promise<'look_again' | void> {
   const isCurrent = () => isUndisturbed(run, record);
   if (record.closingReplyRecoveryAttempted || !isCurrent()) return;
   try {
@@ -108,8 +108,13 @@ export async function recoverClosingReply(
         ({ id, parentMessageId }) => id === promptId || parentMessageId === promptId,
       );
       const [reply] = taskAgentReplies(turn, promptId);
-      retired = reply !== undefined && (await publish(run, record, task, chat, reply));
-      if ((retired || !reply) && !(await releaseClosingReply(run, record))) return;
+      if (!reply) {
+        // The turn may only have been cut off, and then goes on like that of any other finished task.
+        run.journal.amend(record, { phase: 'admitted' });
+        return 'look_again';
+      }
+      retired = await publish(run, record, task, chat, reply);
+      if (retired && !(await releaseClosingReply(run, record))) return;
     }
     if (isCurrent()) run.journal.amend(record, { closingReplyRecoveryAttempted: true, retired });
   } catch (error) {

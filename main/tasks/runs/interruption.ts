@@ -3,7 +3,7 @@ import { HarnessPromptSnapshotSchema } from '../../contracts/harness/prompts.ts'
 import { isCompletedHarnessPrompt } from '../../contracts/harness/responses.ts';
 import { TASK_CONTINUATION_PROMPT } from '../../contracts/work-items/launch-prompt.ts';
 import type { TaskRecord } from '../../repositories/records.ts';
-import { isLastingChatRefusal, PromptNotAdmittedError } from '../access/errors.ts';
+import { isLastingChatRefusal, PromptNotAdmittedError, TaskAgentRuntimePending } from '../access/errors.ts';
 import { TaskRunContext } from '../access/run-context.ts';
 import type { ExecutorState } from '../executor/state.ts';
 import {
@@ -17,7 +17,7 @@ import {
 import { findPrompt } from '../history/replies.ts';
 import { taskAgentMessageId } from '../journal/identities.ts';
 import { runPromptId, withIds, type TaskAgentDispatch } from '../journal/record.ts';
-import { newResumption, resumeDispatch } from './resumption.ts';
+import { newResumption, resumeDispatch, takesContinuation } from './resumption.ts';
 
 type Interruption = NonNullable<TaskAgentDispatch['interrupted']>;
 
@@ -67,20 +67,17 @@ export async function continueInterrupted(
 ): Promise<boolean> {
   const { interrupted } = record;
   if (!interrupted || record.phase !== 'admitted') return false;
+  const { promptMessageId, continuationMessageId: chosenId } = interrupted;
+  const isLive = takesContinuation(record, task);
+  const isClosing = owesClosingReply(record, task);
   const drop = () => {
-    run.journal.amend(record, { interrupted: undefined });
+    // One that was sent before the task ended is no follow-up.
+    const ids = !isLive && chosenId && withIds(record.supersededPromptIds, chosenId);
+    run.journal.amend(record, { interrupted: undefined, ...(ids && { supersededPromptIds: ids }) });
     return false;
   };
-  const { status, runStatus } = task;
-  // An approval that the run waited for is lost with the engine, and only the agent can ask for it again.
-  const hasLostItsWait =
-    status === 'needs_input' && runStatus === 'waiting_for_input' && !record.dismissedQuestions?.length;
-  const isLive =
-    status === 'in_progress' || hasLostItsWait || (status === 'error' && runStatus === 'reconciling');
-  const isClosing = owesClosingReply(record, task);
   const chat = isLive || isClosing ? await observeChat(run, record) : null;
   if (!chat || awaitedInput(chat)) return drop();
-  const { promptMessageId, continuationMessageId: chosenId } = interrupted;
   if (isWorking(chat) && !chosenId) {
     await suspendPrompt(run, record, promptMessageId);
     return true;
@@ -93,8 +90,11 @@ export async function continueInterrupted(
     const turn = isClosing ? closingTurn(record, continuationId) : {};
     if (!(await sendContinuation(run, record, interrupted, continuationId, turn))) return drop();
   }
-  if (isClosing) run.journal.amend(record, { interrupted: undefined });
-  else await resumeUnder(run, record, continuationId, task.revision);
+  if (isClosing) {
+    // The agent may have finished the task after the continuation was sent.
+    const turn = closingTurn(run.journal.current(record) ?? record, continuationId);
+    run.journal.amend(record, { ...turn, interrupted: undefined });
+  } else await resumeUnder(run, record, continuationId, task.revision);
   return true;
 }
 
@@ -112,7 +112,7 @@ function closingTurn(record: TaskAgentDispatch, promptMessageId: string): Partia
   if (promptId === promptMessageId) return {};
   return {
     promptMessageId,
-    supersededPromptIds: withIds(record.supersededPromptIds, promptId),
+    supersededPromptIds: withIds(record.supersededPromptIds, promptId).filter((id) => id !== promptMessageId),
     owedPromptId: record.owedPromptId ?? promptId,
     terminal: undefined,
     idleObservedAt: undefined,
@@ -128,6 +128,8 @@ async function sendContinuation(
   turn: Partial<TaskAgentDispatch>,
 ) {
   const settings = await continuationSettings(run, record, mark);
+  // A pass can outlast the moment at which the computer goes to sleep.
+  if (run.state.asleep) throw new TaskAgentRuntimePending();
   // The id is journaled first, so that a repeat sends the same message.
   const interrupted = { ...mark, continuationMessageId: messageId };
   if (!settings || !run.journal.amend(record, { ...turn, interrupted })) return false;

@@ -12,7 +12,7 @@ import {
   type TaskAgentDispatch,
 } from '../journal/record.ts';
 import { recordOfChat } from './queries.ts';
-import { newResumption, resumeDispatch, takesFollowUps } from './resumption.ts';
+import { mayResume, newResumption, resumeDispatch, takesFollowUps } from './resumption.ts';
 
 /** A user message in a task's chat. */
 interface ChatPrompt {
@@ -141,7 +141,7 @@ async function resume(
 ) {
   run.check();
   const record = recordOfChat(run.state, task.id, sessionId);
-  if (!record || record.launchId !== task.runId || !takesFollowUps(task)) return false;
+  if (!record || record.launchId !== task.runId || !mayResume(record, task, promptId)) return false;
   const { resumption = newResumption(promptId, task.revision), terminal } = record;
   const isFresh = !isKnown(record, promptId) && promptId !== terminal?.promptMessageId;
   if (!isFresh || resumption.promptMessageId !== promptId || promptId.length > MAX_PROMPT_ID_LENGTH)

@@ -20,6 +20,23 @@ export function takesFollowUps({ status, archivedAt, executionType }: TaskRecord
   return WORKING_STATUSES.has(status) && archivedAt === null && executionType !== 'user';
 }
 
+/** Whether a turn that was cut off may go on. */
+export function takesContinuation(
+  { dismissedQuestions }: TaskAgentDispatch,
+  { status, runStatus }: TaskRecord,
+): boolean {
+  // An approval that the run waited for is lost with the engine, and only the agent can ask for it again.
+  const hasLostItsWait =
+    status === 'needs_input' && runStatus === 'waiting_for_input' && !dismissedQuestions?.length;
+  return status === 'in_progress' || hasLostItsWait || (status === 'error' && runStatus === 'reconciling');
+}
+
+/** A member's prompt opens a finished task again. The executor's own, after a turn that was cut off, must not. */
+export function mayResume(record: TaskAgentDispatch, task: TaskRecord, promptId: string): boolean {
+  const isContinuation = record.interrupted?.continuationMessageId === promptId;
+  return takesFollowUps(task) && (!isContinuation || takesContinuation(record, task));
+}
+
 export function newResumption(promptMessageId: string, expectedRevision: number): Resumption {
   return { launchId: randomUUID(), promptMessageId, expectedRevision };
 }
@@ -82,7 +99,8 @@ async function resumeInCloud(run: TaskRunContext, record: TaskAgentDispatch, res
     // A colleague's edit must not cost the member their follow-up.
     const task = hasCloudCode(error, 'stale_revision') ? await run.loadTask(record.taskId) : null;
     const stillFits =
-      task?.runId === record.launchId && (retry ? task.status === 'waiting' : takesFollowUps(task));
+      task?.runId === record.launchId &&
+      (retry ? task.status === 'waiting' : mayResume(record, task, promptMessageId));
     if (!stillFits) throw error;
     return send(task.revision);
   }
