@@ -6,6 +6,7 @@ import {
   type EngineCallName,
 } from '../../main/contracts/engine/calls.ts';
 import { FOLDER_EVENTS_PATH, GLOBAL_EVENTS_PATH } from '../../main/contracts/engine/events.ts';
+import { isStorageFull } from '../../main/local-data/sqlite.ts';
 import { singleHeader } from '../../main/support/bearer.ts';
 import { secretsMatch } from '../../main/support/digest.ts';
 import {
@@ -39,8 +40,8 @@ export function serveEngine(engine: Engine, options: ServerOptions): Promise<Loo
     onError(error, { response, signal }) {
       if (signal.aborted || response.headersSent) return;
       if (!(error instanceof EngineRefusal)) logFailure('call', error);
-      const refusal =
-        error instanceof EngineRefusal ? error : new EngineRefusal('UnknownError', 'The call failed.');
+      const name = isStorageFull(error) ? 'StorageFullError' : 'UnknownError';
+      const refusal = error instanceof EngineRefusal ? error : new EngineRefusal(name, 'The call failed.');
       sendJson(response, refusal.status, { name: refusal.name, message: refusal.message });
     },
   });

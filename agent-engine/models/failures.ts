@@ -3,6 +3,7 @@ import type { EngineError } from '../../main/contracts/engine/parts.ts';
 import { modelHttpFailure } from '../../main/contracts/harness/model-failure-classification.ts';
 import { messageOf } from '../../main/contracts/values/errors.ts';
 import { cutWhole } from '../../main/contracts/values/text.ts';
+import { isStorageFull } from '../../main/local-data/sqlite.ts';
 import { backoffDelay } from '../../main/support/wait.ts';
 
 const MAX_RETRIES = 4;
@@ -17,6 +18,8 @@ const MAX_MESSAGE_LENGTH = 1_000;
 const KEPT_HEADER = /^(?:retry-after|x-ostrel-.+)$/i;
 const CONTEXT_OVERFLOW =
   /context[ _](?:length|window|size)|prompt is too long|too many (?:input )?tokens|exceeds the maximum number of tokens|request too large for model/i;
+/** What providers say of a picture or document that they do not take. */
+const REFUSED_FILE = /image|picture|pdf|document|media|mime/i;
 
 export const ABORTED: EngineError = {
   name: 'MessageAbortedError',
@@ -43,6 +46,7 @@ export function toEngineError(error: unknown, signal: AbortSignal): EngineError 
   if (signal.aborted) return ABORTED;
   if (error instanceof TurnFailure) return error.record;
   const message = cutWhole(messageOf(error), MAX_MESSAGE_LENGTH);
+  if (isStorageFull(error)) return { name: 'StorageFullError', data: { message } };
   if (!APICallError.isInstance(error)) return { name: 'UnknownError', data: { message } };
 
   const { statusCode, responseHeaders = {}, responseBody = '' } = error;
@@ -63,6 +67,16 @@ export function toEngineError(error: unknown, signal: AbortSignal): EngineError 
       responseBody: cutWhole(responseBody, MAX_BODY_LENGTH),
     },
   };
+}
+
+/** The provider refused the request over a file in it, and would refuse the next one too. */
+export function mayRefuseFiles({ name, data }: EngineError): boolean {
+  const { statusCode, message, responseBody } = data;
+  if (name !== 'APIError') return false;
+  return (
+    statusCode === 413 ||
+    ((statusCode === 400 || statusCode === 422) && REFUSED_FILE.test(`${message} ${responseBody}`))
+  );
 }
 
 /** The request never reached the gateway. */

@@ -95,6 +95,14 @@ test('a chat keeps what it loaded, hands it to a fork, and loses only what the o
   expect(await context()).toEqual(NOTHING_LOADED);
 });
 
+test('a chat gets its context also when a full disk keeps it from being stored', async () => {
+  const { access, context } = await chatWorld();
+  vi.spyOn(access.deviceState, 'set').mockImplementation(() => {
+    throw Object.assign(new Error('No space left'), { code: 'ENOSPC' });
+  });
+  expect(await context({ epoch: '' })).toEqual(NOTHING_LOADED);
+});
+
 test.each<[string, object, string]>([
   ['load_capabilities', { ids: ['ostrel.templates', 'ostrel.computer'] }, 'connector_unavailable'],
   ['load_capabilities', { ids: ['ostrel.templates'], sessionId: 'ses_unknown' }, 'session_expired'],

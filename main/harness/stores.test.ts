@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { HarnessSessionIdSchema } from '../contracts/harness/identifiers.ts';
 import { OrganizationIdSchema } from '../contracts/values/identifiers.ts';
 import { SqliteDeviceStateRepository } from '../local-data/device-state.ts';
@@ -14,7 +14,7 @@ function device() {
   return { connection, access: { scope, deviceState: new SqliteDeviceStateRepository(connection) } };
 }
 
-test('a call keeps its first label, and one that cannot be read counts as none', () => {
+test('a call keeps its first label, and one that cannot be read or stored counts as none', () => {
   const data = device();
   const history = new DeviceStateToolDisplayHistory(data, scope.organizationId);
   const shown = (displayName: string, chat = 'ses_1') =>
@@ -29,6 +29,10 @@ test('a call keeps its first label, and one that cannot be read counts as none',
   expect([shown('First'), shown('Second'), shown('Other', 'ses_2')]).toEqual(['First', 'First', 'Other']);
   data.connection.exec('UPDATE device_state SET schema_version = 2');
   expect(shown('Current')).toBe('Current');
+  vi.spyOn(data.access.deviceState, 'set').mockImplementation(() => {
+    throw Object.assign(new Error('No space left'), { code: 'ENOSPC' });
+  });
+  expect(shown('Unsaved', 'ses_3')).toBe('Unsaved');
 });
 
 test("clearing a long chat's accounting leaves the others, and another member gets nothing", () => {

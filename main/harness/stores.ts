@@ -9,6 +9,7 @@ import {
   type DeviceData,
 } from '../local-data/device-records.ts';
 import type { DeviceStateCodec } from '../local-data/device-state.ts';
+import { storeIfRoom } from '../local-data/sqlite.ts';
 import { timestamp } from '../support/clock.ts';
 import { sha256 } from '../support/digest.ts';
 import type { AccountingStore, ToolDisplayHistory } from './ports.ts';
@@ -36,7 +37,9 @@ export class DeviceStateToolDisplayHistory implements ToolDisplayHistory {
     if (remembered || isUnreadable || !call.descriptor) return remembered ?? call.descriptor;
     const descriptor = ToolDescriptorSchema.parse(call.descriptor);
     // An agent's next step would wait for the disk with each of its calls.
-    access.deviceState.withoutSync(() => records.set(access, key, descriptor, timestamp()));
+    storeIfRoom(() =>
+      access.deviceState.withoutSync(() => records.set(access, key, descriptor, timestamp())),
+    );
     return call.descriptor;
   }
 

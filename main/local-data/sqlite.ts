@@ -10,4 +10,4 @@ export {
 export { ForeignSchemaError, applyMigrations } from './schema/runner.ts';
 export type { Migration, MigrationLedger } from './schema/runner.ts';
 export { hasDamagedPredecessor, openDurableDatabase } from './rescue/durable-database.ts';
-export { isDamagedDatabase, requireSoundDatabase } from './sqlite/damage.ts';
+export { isDamagedDatabase, isStorageFull, requireSoundDatabase, storeIfRoom } from './sqlite/damage.ts';

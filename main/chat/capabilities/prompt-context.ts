@@ -3,6 +3,7 @@ import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { cutWhole } from '../../contracts/values/text.ts';
 import { CAPABILITY_MEMORY_MAX_LENGTH, CapabilityProjectContextSchema } from '../../governance/records.ts';
 import { firstVersionCodec, OrganizationRecords, type DeviceData } from '../../local-data/device-records.ts';
+import { storeIfRoom } from '../../local-data/sqlite.ts';
 import { timestamp, type Clock } from '../../support/clock.ts';
 import { MAX_AVAILABLE_LENGTH } from './catalogue-index.ts';
 import { activeAccess, chatKey } from './chats.ts';
@@ -56,10 +57,12 @@ export class PromptContexts {
     if (epoch === undefined) return kept ?? this.#readAfresh(scope, sessionId, available);
     const usedAt = this.#now();
     const idle = usedAt - (uses.find(access, key)?.usedAt ?? -Infinity);
-    if (Math.abs(idle) >= USE_TIME_RESOLUTION_MS) uses.set(access, key, { usedAt }, timestamp(this.#now));
+    if (Math.abs(idle) >= USE_TIME_RESOLUTION_MS)
+      storeIfRoom(() => uses.set(access, key, { usedAt }, timestamp(this.#now)));
     if (kept?.epoch === epoch && idle < PROMPT_CONTEXT_IDLE_MS) return kept;
     const fresh = await this.#readAfresh(scope, sessionId, available);
-    contexts.set(activeAccess(this.#localData, scope), key, { epoch, ...fresh }, timestamp(this.#now));
+    const current = activeAccess(this.#localData, scope);
+    storeIfRoom(() => contexts.set(current, key, { epoch, ...fresh }, timestamp(this.#now)));
     return fresh;
   }
 

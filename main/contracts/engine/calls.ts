@@ -163,6 +163,7 @@ const REFUSAL_STATUS = {
   ConflictError: 409,
   UnknownError: 500,
   UnavailableError: 503,
+  StorageFullError: 507,
 } as const;
 
 /** A call that the engine refused. On the wire it is its status and `{name, message}`. */

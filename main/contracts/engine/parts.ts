@@ -49,7 +49,10 @@ export const SessionStatusSchema = z.object({
 });
 export type SessionStatus = z.infer<typeof SessionStatusSchema>;
 
-/** Names: APIError, ContentFilterError, ContextOverflowError, MessageAbortedError, ProviderAuthError, UnknownError. */
+/**
+ * Names: APIError, ContentFilterError, ContextOverflowError, MessageAbortedError, ProviderAuthError, StorageFullError,
+ * UnknownError.
+ */
 const EngineErrorSchema = z.object({
   name: text,
   data: z.object({
@@ -105,6 +108,8 @@ const AssistantMessageSchema = z.object({
   finish: text.optional(),
   error: EngineErrorSchema.optional(),
   summary: z.boolean().optional(),
+  /** The provider answered only without the pictures and documents up to here, which stay left out. */
+  filesRefused: z.boolean().optional(),
   cost: z.number(),
   tokens: TokensSchema,
 });

@@ -9,6 +9,7 @@ import {
   PROJECT_FOLDER_MISSING_MESSAGE,
   SKILL_NOT_READY_MESSAGE,
 } from '../ipc/chat-refusals.ts';
+import { OBSTACLE_MESSAGES } from '../product/local-obstacles.ts';
 
 /** Every failure of the harness, with the only text that it ever shows. */
 const HARNESS_FAILURES = {
@@ -28,6 +29,7 @@ const HARNESS_FAILURES = {
   runtime_rotated: 'The governed local runtime configuration changed.',
   runtime_incompatible: 'The installed OpenCode runtime is incompatible with this application.',
   skill_not_ready: SKILL_NOT_READY_MESSAGE,
+  storage_full: OBSTACLE_MESSAGES.storage_full,
   session_creation_pending: 'This chat is still being created. Please try again shortly.',
 } as const;
 export type HarnessErrorCode = keyof typeof HARNESS_FAILURES;
@@ -64,6 +66,7 @@ type TransportErrorCode =
   | 'invalid_response'
   | 'not_found'
   | 'prompt_not_admitted'
+  | 'storage_full'
   | 'unauthorized'
   | 'unavailable';
 
@@ -93,6 +96,7 @@ const HARNESS_CODES: Readonly<Record<TransportErrorCode, HarnessErrorCode>> = {
   invalid_response: 'harness_unavailable',
   not_found: 'not_found',
   prompt_not_admitted: 'prompt_not_admitted',
+  storage_full: 'storage_full',
   unauthorized: 'permission_denied',
   unavailable: 'harness_unavailable',
 };

@@ -79,6 +79,7 @@ const FAILURES: ReadonlyMap<string, IpcFailure> = new Map<FailureKey, IpcFailure
     ipcFailure('not-ready', 'The local AI harness is not ready.'),
   ],
   ['engine prompt_not_admitted', NOT_SENT],
+  ['engine storage_full', ipcFailure('harness-unavailable', OBSTACLE_MESSAGES.storage_full)],
   [
     'engine session_creation_pending',
     ipcFailure('conflict', 'This chat is still being created. Please try again shortly.'),

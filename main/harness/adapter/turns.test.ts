@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { HarnessEventSchema } from '../../contracts/harness/events.ts';
 import { HarnessEventCoalescer } from './events/coalescer.ts';
 import { OpenCodeHarnessError, OpenCodeTransportError } from '../../contracts/harness/failures.ts';
@@ -145,6 +145,20 @@ test('a turn that fails before the send has returned does not stay running', asy
     chat.emit(chat.state('running'), chat.message('msg_1'), overQuota, chat.state('idle')),
   );
   await chat.adapter.sendPrompt(PROMPT);
+  expect(chat.binding.state).toBe('failed');
+});
+
+test('the end of a turn is told on a full disk, and saved once there is room', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const chat = new ScriptedChat();
+  await begin(chat, 'msg_a');
+  const save = vi.spyOn(chat.options.bindings, 'save').mockRejectedValue(new Error('The disk is full.'));
+  await chat.emit(overQuota, chat.state('idle'));
+  expect(chat.ends).toEqual(['failed msg_a']);
+  expect(chat.of('session.upserted').at(-1)?.session.state).toBe('failed');
+  save.mockRestore();
+  await vi.advanceTimersByTimeAsync(5_000);
   expect(chat.binding.state).toBe('failed');
 });
 

@@ -5,6 +5,7 @@ import {
   modelGatewayFailureDetails,
   modelHttpFailure,
 } from '../../contracts/harness/model-failure-classification.ts';
+import { OBSTACLE_MESSAGES } from '../../contracts/product/local-obstacles.ts';
 import { boundedJson, recordOf, textOf } from './fields.ts';
 
 const MESSAGES: ReadonlyMap<string, string> = new Map([
@@ -14,6 +15,7 @@ const MESSAGES: ReadonlyMap<string, string> = new Map([
   ['MessageAbortedError', 'The response was interrupted.'],
   ['MessageOutputLengthError', 'The response reached the model output limit.'],
   ['ProviderAuthError', 'The governed model credential was rejected.'],
+  ['StorageFullError', OBSTACLE_MESSAGES.storage_full],
   ['StructuredOutputError', 'The model could not produce the required response format.'],
 ]);
 
@@ -59,6 +61,7 @@ export function publicError(error: EngineError | undefined): HarnessMessageError
 /** The code with which a failed run is announced. */
 export function executionErrorCode(error: EngineError | undefined): string {
   if (error?.name === 'ProviderAuthError') return AUTHORIZATION_REJECTED.code;
+  if (error?.name === 'StorageFullError') return error.name;
   if (error?.name !== 'APIError') return 'execution_failed';
   const { statusCode, responseHeaders } = error.data;
   const failure = modelHttpFailure(statusCode, responseHeaders) ?? authorizationFailure(statusCode);

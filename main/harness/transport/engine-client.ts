@@ -65,6 +65,7 @@ export function transportError(error: unknown): OpenCodeTransportError {
   const status = error instanceof EngineRefusal ? error.status : undefined;
   if (status === 401) return new OpenCodeTransportError('unauthorized');
   if (status === 404) return new OpenCodeTransportError('not_found');
+  if (status === 507) return new OpenCodeTransportError('storage_full');
   return new OpenCodeTransportError(status === 409 ? 'conflict' : 'unavailable');
 }
 

@@ -96,6 +96,7 @@ it.each([
   ['unauthorized', refusing(401)],
   ['not_found', refusing(404)],
   ['conflict', refusing(409)],
+  ['storage_full', refusing(507)],
   ['unavailable', refusing(500)],
   ['unavailable', () => ({ malformed: true })],
   ['unavailable', () => Promise.reject(new Error('The connection breaks.'))],

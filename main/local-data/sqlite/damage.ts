@@ -30,6 +30,15 @@ export function isStorageFull(error: unknown): boolean {
   return error instanceof Error && 'errcode' in error && error.errcode === SQLITE_IOERR_SHMSIZE;
 }
 
+/** For what can be made again: a full disk leaves it unstored and holds nothing up. */
+export function storeIfRoom(store: () => void): void {
+  try {
+    store();
+  } catch (error) {
+    if (!isStorageFull(error)) throw error;
+  }
+}
+
 /** The engine's primary code; the rest of the number tells details. */
 function engineCode(error: unknown): number | null {
   return error instanceof Error && 'errcode' in error ? Number(error.errcode) & 0xff : null;

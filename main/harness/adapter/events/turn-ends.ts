@@ -3,6 +3,7 @@ import type { HarnessSessionBinding } from '../../../contracts/harness/bindings.
 import type { HarnessEvent } from '../../../contracts/harness/events.ts';
 import type { HarnessSessionState } from '../../../contracts/harness/sessions.ts';
 import type { TransportEvent, TransportMessage, TransportRunState } from '../../engine-transport.ts';
+import { sleep } from '../../../support/wait.ts';
 import { saveState } from '../chat-state.ts';
 import type { AdapterContext } from '../context.ts';
 import { readEngineInteractions, waitingState } from '../interactions.ts';
@@ -11,6 +12,8 @@ import { finishTurn } from './finish-turn.ts';
 import { sessionUpserted } from './harness-event.ts';
 import { normalizeMessage } from './message-events.ts';
 import type { TurnStatus } from './turns.ts';
+
+const SAVE_RETRY_MS = 5_000;
 
 export function runStateReported(
   context: AdapterContext,
@@ -42,7 +45,7 @@ export async function failureReported(
   // A run that nobody stopped was not cancelled: it broke off.
   const status = isManual ? failureKind : 'failed';
   const finished = finishTurn(context, sessionId, status, { errorCode });
-  return [...(await savedAs(context, sessionId, restingState(status), true)), finished];
+  return [...(await savedAtRest(context, sessionId)), finished];
 }
 
 async function idleReported(
@@ -91,7 +94,7 @@ async function idleReported(
   const finished = finishTurn(context, sessionId, status, { namePrompt });
   questions.finish(sessionId);
   await toolApprovals.clear(sessionId);
-  return [...replayed, ...(await savedAs(context, sessionId, restingState(status), true)), finished];
+  return [...replayed, ...(await savedAtRest(context, sessionId)), finished];
 }
 
 /** An idle engine with an open approval or question has not ended its turn. */
@@ -130,4 +133,29 @@ async function savedAs(
   finished = false,
 ): Promise<HarnessEvent[]> {
   return [sessionUpserted(await saveState(context, sessionId, state, { finished }))];
+}
+
+/** The member is told of a turn's end also when it cannot be saved, as on a full disk; that follows once it can. */
+async function savedAtRest(context: AdapterContext, sessionId: string): Promise<HarnessEvent[]> {
+  const state = restingState(context.turns.ended(sessionId));
+  try {
+    return await savedAs(context, sessionId, state, true);
+  } catch (error) {
+    context.report('saveState', error);
+    const binding = await context.bindings.require(sessionId);
+    void saveRestLater(context, sessionId);
+    return [sessionUpserted({ ...binding, state })];
+  }
+}
+
+async function saveRestLater(context: AdapterContext, sessionId: string): Promise<void> {
+  const pumpLasts = context.eventLifetime();
+  for (;;) {
+    await sleep(SAVE_RETRY_MS);
+    const status = context.turns.ended(sessionId);
+    // The next turn saves its own state, and the next connection repairs what is left.
+    if (!status || !pumpLasts()) return;
+    const saved = await savedAs(context, sessionId, restingState(status), true).catch(() => undefined);
+    if (saved) return context.events.push(saved);
+  }
 }

@@ -34,6 +34,7 @@ const RUN_FAILURE_TEXTS: ReadonlyMap<string | null, PlainTextKey> = new Map([
   ['runtime_configuration_changed', 'chats.run.access'],
   ['ContentFilterError', 'chats.run.filtered'],
   ['ContextOverflowError', 'chats.run.overflow'],
+  ['StorageFullError', 'common.faults.storage_full'],
   // Of chats on the member's own plan.
   ['usage_limit', 'plans.run.limit'],
   ['not_signed_in', 'plans.run.signedOut'],
