@@ -4,6 +4,7 @@ import { expect, test } from 'vitest';
 import type { ToolContext, ToolDefinition } from '../../main/contracts/engine/tool.ts';
 import { SerialQueue } from '../../main/support/serial-queue.ts';
 import { testFolder } from '../../main/support/testing/folder.ts';
+import { KnownTexts } from './known-texts.ts';
 import { ToolOutputs } from './output.ts';
 import { readTool } from './read.ts';
 import { writingTools } from './write.ts';
@@ -36,8 +37,9 @@ test.for([
       ask: turn,
     } as Partial<ToolContext> as ToolContext;
     const outputs = new ToolOutputs(directory, { max_bytes: 1_000, max_lines: 10 });
+    const known = new KnownTexts();
     const tool: ToolDefinition =
-      name === 'read' ? readTool(outputs, new Set()) : writingTools(new SerialQueue())[name]!;
+      name === 'read' ? readTool(outputs, new Set(), known) : writingTools(new SerialQueue(), known)[name]!;
     const answer = await tool.execute(args, context).catch((error: unknown) => String(error));
     expect(JSON.stringify(answer)).toMatch(
       name === 'read' && moment !== 'before' ? /mine/ : /somewhere else/,

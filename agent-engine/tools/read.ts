@@ -8,6 +8,8 @@ import { cutText, cutWhole } from '../../main/contracts/values/text.ts';
 import { isInside } from '../../main/support/contained-path.ts';
 import { atExactPath } from '../../main/support/exact-path.ts';
 import { isPathMissing } from '../../main/support/missing-file.ts';
+import { nativeMediaType } from '../../main/support/native-media.ts';
+import type { KnownTexts } from './known-texts.ts';
 import type { ToolOutputs } from './output.ts';
 import { judgedTarget, requireReach, shortPath } from './paths.ts';
 
@@ -16,17 +18,10 @@ const RULES_FILE = 'AGENTS.md';
 const MAX_RULES_LENGTH = 12_000;
 const MAX_RULES_BYTES = 1024 * 1024;
 
-const ATTACHED_TYPES: ReadonlyMap<string, string> = new Map([
-  ['.png', 'image/png'],
-  ['.jpg', 'image/jpeg'],
-  ['.jpeg', 'image/jpeg'],
-  ['.gif', 'image/gif'],
-  ['.webp', 'image/webp'],
-  ['.pdf', 'application/pdf'],
-]);
+const ATTACHED_NAME = /\.(?:png|jpe?g|gif|webp|pdf)$/i;
 
 /** `shownRules` holds the rule files that the model has in its context already. */
-export function readTool(outputs: ToolOutputs, shownRules: Set<string>) {
+export function readTool(outputs: ToolOutputs, shownRules: Set<string>, known: KnownTexts) {
   return tool({
     description: `Read a file, or list a folder.
 - Lines come numbered, as "12: text". At most ${outputs.maxLines} are returned; go on with offset.
@@ -43,17 +38,17 @@ export function readTool(outputs: ToolOutputs, shownRules: Set<string>) {
       const real = await judgedTarget(file, context);
       await requireReach(file, context, outputs.folder);
       await context.ask({ permission: 'read', patterns: [file], always: ['*'], metadata: {} });
-      const read = (place: string) => readPlace(place, file, { offset, limit }, context);
+      const read = (place: string) => readPlace(place, { file, real }, { offset, limit }, context);
       return atExactPath(real, read).catch((error: unknown) => {
         throw isPathMissing(error) ? new Error(`File not found: ${file}`) : error;
       });
     },
   });
 
-  /** `place` leads to the file that `file` names. */
+  /** `place` leads to the file that `file` names, which is `real`. */
   async function readPlace(
     place: string,
-    file: string,
+    { file, real }: { readonly file: string; readonly real: string },
     { offset, limit }: { readonly offset: number; readonly limit: number },
     context: ToolContext,
   ): Promise<ToolResult> {
@@ -63,13 +58,19 @@ export function readTool(outputs: ToolOutputs, shownRules: Set<string>) {
 
     const title = shortPath(file, context);
     const heading = `<path>${file}</path>`;
-    const mime = found.isFile() && ATTACHED_TYPES.get(path.extname(file).toLowerCase());
-    if (mime) {
+    if (found.isFile() && ATTACHED_NAME.test(file)) {
       if (found.size > MAX_MEDIA_BYTES)
         throw new Error(`The file is too large to be attached: ${file}\nTry read_media.`);
-      const url = `data:${mime};base64,${await readFile(place, 'base64')}`;
-      const attachment = { type: 'file', mime, url, filename: path.basename(file) } as const;
-      return { title, output: `${heading}\nThe file is attached.`, attachments: [attachment] };
+      const bytes = await readFile(place);
+      const mime = nativeMediaType(bytes);
+      if (mime) {
+        const url = `data:${mime};base64,${bytes.toString('base64')}`;
+        const attachment = { type: 'file', mime, url, filename: path.basename(file) } as const;
+        return { title, output: `${heading}\nThe file is attached.`, attachments: [attachment] };
+      }
+      // An error page that was saved under a picture's name can still be read.
+      if (bytes.includes(0))
+        throw new Error(`The file is cut off, damaged or not of the type that its name says: ${file}`);
     }
 
     const [tag, lines] = found.isFile()
@@ -81,6 +82,7 @@ export function readTool(outputs: ToolOutputs, shownRules: Set<string>) {
       bytes: outputs.maxBytes,
     };
     const page = await readPage(lines, span, found.isFile());
+    if (found.isFile()) known.saw(context.sessionID, real, found, [span.first, page.next]);
     const rules = found.isFile() ? await unseenRules(file, context, shownRules) : [];
     return {
       title,
@@ -104,6 +106,7 @@ async function readPage(
 ) {
   const lines: string[] = [];
   let number = 0;
+  let firstCut = Infinity;
   let room = span.bytes;
   for await (const line of source) {
     number += 1;
@@ -111,13 +114,15 @@ async function readPage(
     const shown = (numbered ? `${number}: ` : '') + cutText(line, MAX_LINE_LENGTH);
     room -= Buffer.byteLength(shown) + 1;
     if (lines.length === span.count || (room < 0 && lines.length > 0)) {
-      return { lines, truncated: true, footer: `(There is more. Go on with offset ${number}.)` };
+      const footer = `(There is more. Go on with offset ${number}.)`;
+      return { lines, truncated: true, footer, next: Math.min(firstCut, number) };
     }
+    if (line.length > MAX_LINE_LENGTH) firstCut = Math.min(firstCut, number);
     lines.push(shown);
   }
   if (span.first > Math.max(1, number))
     throw new Error(`The offset is beyond the end: there are ${number} lines.`);
-  return { lines, truncated: false, footer: `(End. Lines in all: ${number}.)` };
+  return { lines, truncated: false, footer: `(End. Lines in all: ${number}.)`, next: firstCut };
 }
 
 /** Holds no more of a line than can be shown, however long it is. */

@@ -13,6 +13,7 @@ it.each([
   ['hunks in order', 'x\nx\n', '@@\n-x\n+1\n@@\n-x\n+2', '1\n2\n'],
   ['the end of the file', 'x\nx', '-x\n+y\n*** End of File', 'x\ny'],
   ['an addition without context', 'a\n', '+b', 'a\nb\n'],
+  ['a row from Excel, whose cells have other breaks', 'a;"1\n2"\r\nb\r\n', '-b\n+c', 'a;"1\n2"\r\nc\r\n'],
   ['Windows line endings and the indentation of kept lines', '  a\r\nb\r\n', ' a\n-b\n+c', '  a\r\nc\r\n'],
 ])('patches %s', (_, content, hunks, expected) => {
   expect(patched(content, hunks)).toBe(expected);

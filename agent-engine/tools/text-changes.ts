@@ -1,4 +1,11 @@
-// What `edit` and `apply_patch` do to a text. A file keeps its line endings.
+// What the tools that change files do to a text. A file keeps its line endings.
+
+const BYTE_ORDER_MARK = '\u{feff}';
+
+interface Line {
+  readonly text: string;
+  readonly ending: string;
+}
 
 interface Hunk {
   /** A line above the place, to tell equal places apart. */
@@ -30,6 +37,13 @@ export function replaceText(
     );
   }
   throw new Error('oldString was not found. Read the file and copy the text exactly, without line numbers.');
+}
+
+/** Reading shows the model neither "\r\n" nor the mark at the beginning, without which Excel garbles letters. */
+export function inFormOf(replaced: string, text: string): string {
+  const isWindowsText = replaced.includes('\r\n') && !/(?<!\r)\n/.test(replaced);
+  const lacksMark = replaced.startsWith(BYTE_ORDER_MARK) && !text.startsWith(BYTE_ORDER_MARK);
+  return (lacksMark ? BYTE_ORDER_MARK : '') + (isWindowsText ? text.replace(/\r?\n/g, '\r\n') : text);
 }
 
 export function parsePatch(patch: string): FileChange[] {
@@ -72,10 +86,9 @@ function addToHunks(hunks: Hunk[], line: string): boolean {
 }
 
 export function applyHunks(content: string, hunks: readonly Hunk[]): string {
-  const ending = content.includes('\r\n') ? '\r\n' : '\n';
-  const lines = content.split(/\r?\n/);
-  const endsWithBreak = lines.at(-1) === '';
-  if (endsWithBreak) lines.pop();
+  const [usualEnding = '\n'] = /\r?\n/.exec(content) ?? [];
+  const lines = linesOf(content);
+  const endsWithBreak = content === '' || content.endsWith('\n');
 
   let from = 0;
   for (const { anchor, lines: changed, atEnd } of hunks) {
@@ -89,21 +102,37 @@ export function applyHunks(content: string, hunks: readonly Hunk[]): string {
         : locate(lines, old, atEnd ? Math.max(from, lines.length - old.length) : from);
     // Unchanged lines stay as the file has them, also where the match forgave their white space.
     const replaced = lines.slice(start, start + old.length);
+    const freeEndings: string[] = [];
     const fresh = changed.flatMap(({ mark, text }) => {
-      if (mark === '+') return [text];
-      const original = replaced.shift() ?? text;
-      return mark === ' ' ? [original] : [];
+      if (mark === '+') return [{ text, ending: freeEndings.shift() ?? usualEnding }];
+      const original = replaced.shift() ?? { text, ending: usualEnding };
+      if (mark === ' ') return [original];
+      freeEndings.push(original.ending);
+      return [];
     });
     lines.splice(start, old.length, ...fresh);
     from = start + fresh.length;
   }
-  return lines.join(ending) + (endsWithBreak && lines.length > 0 ? ending : '');
+  return lines
+    .map(({ text, ending }, index) =>
+      index < lines.length - 1 || endsWithBreak ? text + (ending || usualEnding) : text,
+    )
+    .join('');
 }
 
-function locate(lines: readonly string[], wanted: readonly string[], from: number): number {
+/** Each with its own ending: in a table from Excel, a line break inside a cell is another than that between rows. */
+function linesOf(content: string): Line[] {
+  return (content.match(/[^\n]*\n|[^\n]+$/g) ?? []).map((line) => {
+    const [ending = ''] = /\r?\n$/.exec(line) ?? [];
+    return { text: line.slice(0, line.length - ending.length), ending };
+  });
+}
+
+function locate(lines: readonly Line[], wanted: readonly string[], from: number): number {
   for (const plain of [(line: string) => line, (line: string) => line.trim()]) {
     for (let start = from; start + wanted.length <= lines.length; start += 1) {
-      if (wanted.every((line, index) => plain(line) === plain(lines[start + index] ?? ''))) return start;
+      if (wanted.every((line, index) => plain(line) === plain(lines[start + index]?.text ?? '')))
+        return start;
     }
   }
   throw new Error(`These lines were not found. Nothing was changed.\n${wanted.join('\n')}`);

@@ -11,6 +11,7 @@ import { isAlwaysDenied } from '../permissions/rules.ts';
 import type { Chat } from '../sessions/chat.ts';
 import { bashTool } from './bash.ts';
 import { questionTool, todoTool } from './conversation.ts';
+import { KnownTexts } from './known-texts.ts';
 import type { ToolOutputs } from './output.ts';
 import type { Commands } from './processes.ts';
 import { readTool } from './read.ts';
@@ -48,7 +49,8 @@ export class Toolbox {
   readonly #commands: Commands;
   readonly #interactions: Interactions;
   readonly #webSearch: boolean;
-  readonly #writing = writingTools(new SerialQueue());
+  readonly #known = new KnownTexts();
+  readonly #writing = writingTools(new SerialQueue(), this.#known);
   /** By tool name. All folders load the same plugins, and writing schemas anew would slow every step. */
   readonly #schemas = new RecentMap<{ readonly checker: z.ZodType; readonly json: JsonSchema }>(
     MAX_REMEMBERED_SCHEMAS,
@@ -99,7 +101,7 @@ export class Toolbox {
   #builtIn({ chat, instance, history }: ToolRequest): [string, ToolDefinition][] {
     return Object.entries({
       bash: bashTool(this.#commands, instance.plugins, () => this.#outputs.namedIn(history)),
-      read: readTool(this.#outputs, shownRules(history)),
+      read: readTool(this.#outputs, shownRules(history), this.#known),
       ...this.#writing,
       todowrite: todoTool(chat),
       question: questionTool(this.#interactions),

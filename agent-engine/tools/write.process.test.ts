@@ -1,11 +1,22 @@
 import { execFileSync } from 'node:child_process';
-import { chmodSync, linkSync, readdirSync, readFileSync, statSync } from 'node:fs';
+import {
+  appendFileSync,
+  chmodSync,
+  linkSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import path from 'node:path';
 import process from 'node:process';
 import { expect, test } from 'vitest';
-import type { ToolContext } from '../../main/contracts/engine/tool.ts';
+import type { ToolContext, ToolDefinition } from '../../main/contracts/engine/tool.ts';
 import { SerialQueue } from '../../main/support/serial-queue.ts';
 import { testFolder } from '../../main/support/testing/folder.ts';
+import { KnownTexts } from './known-texts.ts';
+import { ToolOutputs } from './output.ts';
+import { readTool } from './read.ts';
 import { writingTools } from './write.ts';
 
 const MAX_BYTES = 2_000;
@@ -19,10 +30,22 @@ const onFullDisk = <Value>(work: () => Promise<Value>) => {
   return work().finally(() => limitFiles('unlimited'));
 };
 
-async function run(directory: string, name: string, args: Record<string, unknown>) {
-  const context = { directory, abort: new AbortController().signal, ask: async () => undefined };
-  const tool = writingTools(new SerialQueue())[name]!;
-  return tool.execute(args, context as Partial<ToolContext> as ToolContext);
+/** The tools as one chat has them. */
+function chatIn(directory: string) {
+  const context = {
+    directory,
+    sessionID: 'ses_1',
+    abort: new AbortController().signal,
+    ask: async () => undefined,
+  };
+  const known = new KnownTexts();
+  const outputs = new ToolOutputs(directory, { max_bytes: 5_000, max_lines: 10 });
+  const tools: Record<string, ToolDefinition> = {
+    read: readTool(outputs, new Set(), known),
+    ...writingTools(new SerialQueue(), known),
+  };
+  return (name: string, args: Record<string, unknown>) =>
+    tools[name]!.execute(args, context as Partial<ToolContext> as ToolContext);
 }
 const patch = (...lines: string[]) => ({
   patchText: ['*** Begin Patch', ...lines, '*** End Patch'].join('\n'),
@@ -44,10 +67,14 @@ test.for([
   linkSync(at('letter.txt'), at('other-name.txt'));
   const contents = () => readdirSync(directory).map((file) => [file, readFileSync(at(file), 'utf8')]);
   const before = contents();
-  await expect(onFullDisk(() => run(directory, name, args))).rejects.toThrow('EFBIG');
+  const run = chatIn(directory);
+  const read = () => run('read', { filePath: 'letter.txt' });
+  await read();
+  await expect(onFullDisk(() => run(name, args))).rejects.toThrow('EFBIG');
   expect(contents()).toEqual(before);
 
-  await run(directory, name, args);
+  await read();
+  await run(name, args);
   expect(contents()).not.toEqual(before);
   const facts = statSync(at('letter.txt'));
   expect([facts.mode & 0o777, facts.nlink]).toEqual([0o640, 2]);
@@ -63,7 +90,45 @@ test('a patch that fails half-way says which files it has written', async () => 
     '-The last line',
     `+${LONGER}`,
   );
-  await expect(onFullDisk(() => run(directory, 'apply_patch', { patchText }))).rejects.toThrow(
+  await expect(onFullDisk(() => chatIn(directory)('apply_patch', { patchText }))).rejects.toThrow(
     `Written before that: ${directory}/short.txt`,
   );
+});
+
+test('a file is replaced only by a chat that has seen all it holds now, and keeps its form', async () => {
+  const table = Buffer.from('Müller;1\r\n', 'latin1');
+  const long = `First\n${'word '.repeat(500)}\nLast\n`;
+  const directory = testFolder({
+    'notes.md': '\u{feff}One\r\nTwo\r\n',
+    'pages.md': 'Line\n'.repeat(15),
+    'long.md': long,
+  });
+  const at = (file: string) => path.join(directory, file);
+  const contentOf = (file: string) => readFileSync(at(file), 'utf8');
+  writeFileSync(at('table.csv'), table);
+  const run = chatIn(directory);
+  const write = (filePath: string) => run('write', { filePath, content: 'New\nText\n' });
+  const read = (filePath: string, more = {}) => run('read', { filePath, ...more });
+
+  await expect(write('notes.md')).rejects.toThrow('you have not seen all');
+  await expect(run('apply_patch', patch('*** Add File: notes.md', '+New'))).rejects.toThrow('not seen all');
+  await read('notes.md');
+  appendFileSync(at('notes.md'), 'The member adds this\r\n');
+  await expect(write('notes.md')).rejects.toThrow('not seen all');
+  expect(contentOf('notes.md')).toContain('The member adds this');
+  await read('notes.md');
+  await write('notes.md');
+  await write('notes.md');
+  expect(contentOf('notes.md')).toBe('\u{feff}New\r\nText\r\n');
+
+  await read('pages.md');
+  await expect(write('pages.md')).rejects.toThrow('not seen all');
+  await read('pages.md', { offset: 11 });
+  await write('pages.md');
+  expect(contentOf('pages.md')).toBe('New\nText\n');
+
+  for (const file of ['long.md', 'table.csv']) await read(file);
+  await expect(write('long.md')).rejects.toThrow('not seen all');
+  await expect(write('table.csv')).rejects.toThrow('not UTF-8');
+  expect([contentOf('long.md'), readFileSync(at('table.csv'))]).toEqual([long, table]);
 });

@@ -8,8 +8,9 @@ import { atExactPath } from '../../main/support/exact-path.ts';
 import { ignoreMissing } from '../../main/support/missing-file.ts';
 import { UMASK_FILE_MODE, writeNewFile } from '../../main/support/new-file.ts';
 import type { SerialQueue } from '../../main/support/serial-queue.ts';
+import type { KnownTexts } from './known-texts.ts';
 import { judgedTarget, realTarget, requireReach, shortPath, statOf } from './paths.ts';
-import { applyHunks, parsePatch, replaceText, type FileChange } from './text-changes.ts';
+import { applyHunks, inFormOf, parsePatch, replaceText, type FileChange } from './text-changes.ts';
 
 /** Not every system can refuse a link while opening. */
 const OVERWRITE = constants.O_RDWR | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0);
@@ -17,7 +18,7 @@ const OVERWRITE = constants.O_RDWR | (constants.O_NOFOLLOW ?? 0) | (constants.O_
 const filePath = z.string().min(1).describe('Absolute, or relative to the working folder');
 
 /** Calls of one answer run side by side; `changes` keeps two edits of a file from undoing each other. */
-export function writingTools(changes: SerialQueue): Record<string, ToolDefinition> {
+export function writingTools(changes: SerialQueue, known: KnownTexts): Record<string, ToolDefinition> {
   async function change<Value>(
     files: string[],
     context: ToolContext,
@@ -37,11 +38,13 @@ export function writingTools(changes: SerialQueue): Record<string, ToolDefinitio
   return {
     write: tool({
       description:
-        'Write a file, and create the folders above it. An existing file is replaced: read it first.',
+        'Write a file, and create the folders above it. An existing file is replaced: read it to its end first.',
       args: { filePath, content: z.string().describe('The whole text of the file') },
       async execute(args, context) {
         const file = path.resolve(context.directory, args.filePath);
-        const found = await change([file], context, () => writeText(file, args.content, context));
+        const found = await change([file], context, async () =>
+          writeText(file, await replacement(file, args.content, context, known), context, known),
+        );
         return {
           title: shortPath(file, context),
           output: `Wrote ${file}`,
@@ -67,6 +70,7 @@ export function writingTools(changes: SerialQueue): Record<string, ToolDefinitio
             file,
             replaceText(await readText(file, context), oldString, newString, replaceAll),
             context,
+            known,
           ),
         );
         return {
@@ -99,12 +103,12 @@ export function writingTools(changes: SerialQueue): Record<string, ToolDefinitio
           ...(entry.kind === 'update' && entry.moveTo ? [entry.moveTo] : []),
         ]);
         const { files, found } = await change(names.map(resolve), context, async () => {
-          const outcome = await planPatch(patch, resolve, context);
+          const outcome = await planPatch(patch, resolve, context, known);
           const types = [...outcome].map(([filePath, text]) => ({
             filePath,
             type: text === null ? 'delete' : 'update',
           }));
-          return { files: types, found: await carryOut(outcome, context) };
+          return { files: types, found: await carryOut(outcome, context, known) };
         });
         return {
           title: files.map((file) => shortPath(file.filePath, context)).join(', '),
@@ -123,6 +127,7 @@ async function planPatch(
   patch: readonly FileChange[],
   resolve: (name: string) => string,
   context: ToolContext,
+  known: KnownTexts,
 ) {
   const outcome = new Map<string, string | null>();
   const exists = async (file: string) =>
@@ -130,7 +135,8 @@ async function planPatch(
   for (const entry of patch) {
     const file = resolve(entry.path);
     if (entry.kind === 'add') {
-      outcome.set(file, entry.lines.map((line) => `${line}\n`).join(''));
+      const text = entry.lines.map((line) => `${line}\n`).join('');
+      outcome.set(file, outcome.has(file) ? text : await replacement(file, text, context, known));
       continue;
     }
     if (!(await exists(file))) throw new Error(`File not found: ${file}`);
@@ -151,13 +157,14 @@ async function planPatch(
 async function carryOut(
   outcome: ReadonlyMap<string, string | null>,
   context: ToolContext,
+  known: KnownTexts,
 ): Promise<FoundFiles> {
   const found: FoundFiles = {};
   const written: string[] = [];
   try {
     for (const [file, text] of outcome) {
       if (text === null) continue;
-      Object.assign(found, await writeText(file, text, context));
+      Object.assign(found, await writeText(file, text, context, known));
       written.push(file);
     }
     // Deletions last: a move that fails half-way must not lose the file.
@@ -180,16 +187,42 @@ async function readText(file: string, context: ToolContext): Promise<string> {
   }
 }
 
-async function writeText(file: string, text: string, context: ToolContext): Promise<FoundFiles> {
+/** The whole new text of a file. What the member wrote into it since the chat read it would be lost for good. */
+async function replacement(
+  file: string,
+  text: string,
+  context: ToolContext,
+  known: KnownTexts,
+): Promise<string> {
+  const real = await judgedTarget(file, context);
+  const earlier = await statOf(real);
+  if (!earlier?.size) return text;
+  const replaced = await readText(file, context);
+  if (known.has(context.sessionID, real, earlier)) return inFormOf(replaced, text);
+  throw new Error(
+    `The file exists, and you have not seen all that it holds now. Nothing was changed: ${file}\n` +
+      'Read it to its end first. Lines that are too long to be shown can only be changed with edit.',
+  );
+}
+
+async function writeText(
+  file: string,
+  text: string,
+  context: ToolContext,
+  known: KnownTexts,
+): Promise<FoundFiles> {
   const real = await judgedTarget(file, context);
   const earlier = await statOf(real);
   if (earlier?.isFile() === false) throw new Error(`Not a regular file: ${file}`);
+  const isKnown = !earlier || known.has(context.sessionID, real, earlier);
   const content = Buffer.from(text);
   const write = (folder: string) => {
     const place = path.join(folder, path.basename(real));
     return earlier ? overwrite(place, content) : writeNewFile(place, content, undefined, UMASK_FILE_MODE);
   };
   await atExactPath(path.dirname(real), write, { makeFolders: true });
+  const written = isKnown && (await statOf(real));
+  if (written) known.saw(context.sessionID, real, written, [1, Infinity]);
   return earlier ? { [real]: earlier.ctimeMs } : {};
 }
 
