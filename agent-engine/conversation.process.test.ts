@@ -12,6 +12,8 @@ import { startSharedEngine } from './testing/shared-engine.ts';
 const { gateway, engine } = await startSharedEngine();
 let chat: string;
 
+const DOT =
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==';
 const AT_ONCE = { 'retry-after': '0' };
 const requests = async (purpose = 'chat') =>
   (await gateway.control.modelRequests()).filter((request) => request.purpose === purpose);
@@ -43,10 +45,10 @@ describe.each(GATEWAY_MODELS)('over the $kind route', (model) => {
     );
     const image = {
       uri: 'file:///dot.png',
-      dataUrl: 'data:image/png;base64,AAAA',
+      dataUrl: `data:image/png;base64,${DOT}`,
       mimeType: 'image/png',
       displayName: 'dot.png',
-      byteSize: 3,
+      byteSize: 70,
     };
     const messages = await engine.ask(chat, 'Write a file', { ...choice, files: [image] });
 
@@ -69,7 +71,7 @@ describe.each(GATEWAY_MODELS)('over the $kind route', (model) => {
       entries: [
         { kind: 'user', text: expect.stringMatching(/^\(Sent \w{3} \w{3} \d\d \d{4} \d\d:\d\d\)$/) },
         { kind: 'user', text: 'Write a file' },
-        { kind: 'file', mime: 'image/png', base64: 'AAAA' },
+        { kind: 'file', mime: 'image/png', base64: DOT },
         { kind: 'assistant', text: 'I will write it.' },
         { kind: 'call', name: 'write', input: JSON.stringify(input) },
         { kind: 'call', name: 'greet', input: '{"name":"Ann"}' },

@@ -15,6 +15,7 @@ import type {
   EnginePart,
   EngineToolState,
 } from '../../main/contracts/engine/parts.ts';
+import { nativeMediaType } from '../../main/support/native-media.ts';
 
 type UserContent = LanguageModelV4TextPart | LanguageModelV4FilePart;
 type AssistantContent = Extract<LanguageModelV4Message, { role: 'assistant' }>['content'];
@@ -30,20 +31,44 @@ const CARRY_ON = 'Carry on with the request above from where the summary leaves 
 const say = (text: string): LanguageModelV4TextPart => ({ type: 'text', text });
 
 export function toConversation(messages: readonly EngineMessage[], reader: Reader): LanguageModelV4Message[] {
+  const refusal = messages.findLastIndex(({ info }) => info.role === 'assistant' && info.filesRefused);
   return messages
-    .flatMap(({ info, parts }): LanguageModelV4Message[] => {
-      if (info.role === 'user')
-        return [
-          {
-            role: 'user',
-            content: [...sentAt(info, parts), ...parts.flatMap((part) => userContent(part, reader))],
-          },
-        ];
-      // A failed answer may break off anywhere. One that the member stopped is still part of what was said.
-      if (info.error && (info.summary || info.error.name !== 'MessageAbortedError')) return [];
-      return info.summary ? [summary(parts)] : answer(info, parts, reader);
+    .flatMap((message, index) => {
+      const said = toMessages(message, reader);
+      return index < refusal ? withoutFiles(said) : said;
     })
     .filter(({ content }) => content.length > 0);
+}
+
+function toMessages({ info, parts }: EngineMessage, reader: Reader): LanguageModelV4Message[] {
+  if (info.role === 'user') {
+    const content = [...sentAt(info, parts), ...parts.flatMap((part) => userContent(part, reader))];
+    return [{ role: 'user', content }];
+  }
+  // A failed answer may break off anywhere. One that the member stopped is still part of what was said.
+  if (info.error && (info.summary || info.error.name !== 'MessageAbortedError')) return [];
+  return info.summary ? [summary(parts)] : answer(info, parts, reader);
+}
+
+export function holdsFiles(conversation: readonly LanguageModelV4Message[]): boolean {
+  return conversation.some(
+    ({ role, content }) => role === 'user' && content.some(({ type }) => type === 'file'),
+  );
+}
+
+/** Says in the place of each picture or document that it is left out. */
+export function withoutFiles(conversation: readonly LanguageModelV4Message[]): LanguageModelV4Message[] {
+  return conversation.map((message) =>
+    message.role === 'user'
+      ? { ...message, content: message.content.map((part) => (part.type === 'file' ? leftOut(part) : part)) }
+      : message,
+  );
+}
+
+function leftOut({ filename = 'file' }: LanguageModelV4FilePart): LanguageModelV4TextPart {
+  return say(
+    `(${JSON.stringify(filename)} is left out: the provider refused it, or another file up to here. If it matters, tell the user, or open a smaller or converted copy.)`,
+  );
 }
 
 export function textOf(parts: readonly EnginePart[]): string {
@@ -139,13 +164,21 @@ function fileContent({ url, mime, filename = 'file' }: EngineFilePart, reader: R
   if (header === undefined) return unreadable('its content is missing');
 
   const data = url.slice(header.length);
-  const modality = mime === 'application/pdf' ? 'pdf' : (mime.split('/')[0] ?? mime);
-  if (modality === 'text') return say(`Attached file ${name}:\n${Buffer.from(data, 'base64').toString()}`);
+  const declared = modalityOf(mime);
+  if (declared === 'text') return say(`Attached file ${name}:\n${Buffer.from(data, 'base64').toString()}`);
+  const isShown = declared === 'image' || declared === 'pdf';
+  const mediaType = isShown ? nativeMediaType(Buffer.from(data, 'base64')) : mime;
+  if (!mediaType) return say(`ERROR: ${name} is cut off, damaged or no ${declared}. Tell the user.`);
+  const modality = modalityOf(mediaType);
   if (!reader.model.modalities.input.includes(modality))
     return unreadable(`this model takes no ${modality} input`);
   if (modality === 'image' && data.length > reader.maxImageBase64Bytes)
     return unreadable('the image is too large');
-  return { type: 'file', filename, mediaType: mime, data: { type: 'data', data } };
+  return { type: 'file', filename, mediaType, data: { type: 'data', data } };
+}
+
+function modalityOf(mime: string): string {
+  return mime === 'application/pdf' ? 'pdf' : (mime.split('/')[0] ?? mime);
 }
 
 function localPath(url: string): string {

@@ -7,8 +7,9 @@ import type {
 } from '../../main/contracts/engine/parts.ts';
 import { raceSignal } from '../../main/support/wait.ts';
 import type { Agent } from '../agents.ts';
-import { toConversation } from '../models/conversation.ts';
-import { streamAnswer } from './answer.ts';
+import { holdsFiles, toConversation, withoutFiles } from '../models/conversation.ts';
+import { mayRefuseFiles, toEngineError } from '../models/failures.ts';
+import { streamAnswer, type RequestedCall } from './answer.ts';
 import { agentOf, modelOf, type ModelCall } from './model-call.ts';
 import { runToolCalls } from './tool-calls.ts';
 import type { Turn } from './turn.ts';
@@ -26,9 +27,26 @@ export async function runStep(
     .filter((part) => part.type === 'tool')
     .map(({ tool, callID, state }) => ({ tool, input: turn.misunderstood.get(callID) ?? state.input }));
   const call = await raceSignal(prepareCall(turn, prompt, history), turn.signal);
-  const requested = await streamAnswer(turn, info, call);
+  const requested = await answerDespiteFiles(turn, info, call);
   if (requested.length > 0) await raceSignal(turn.filesKept(), turn.signal);
   await runToolCalls({ turn, agent: call.agent, tools: call.tools, earlier }, requested);
+}
+
+/** One file that the provider does not take would otherwise end this turn and every later one. */
+async function answerDespiteFiles(
+  turn: Turn,
+  info: EngineAssistantMessage,
+  call: ModelCall,
+): Promise<RequestedCall[]> {
+  try {
+    return await streamAnswer(turn, info, call);
+  } catch (failure) {
+    const { conversation } = call;
+    if (!holdsFiles(conversation) || !mayRefuseFiles(toEngineError(failure, turn.signal))) throw failure;
+    const requested = await streamAnswer(turn, info, { ...call, conversation: withoutFiles(conversation) });
+    info.filesRefused = true;
+    return requested;
+  }
 }
 
 async function prepareCall(turn: Turn, prompt: EngineUserMessage, history: EngineMessage[]) {

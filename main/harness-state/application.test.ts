@@ -58,10 +58,10 @@ test('a fork takes its source’s attachments and selections, and keeps them whe
     chatCapabilities: { inherit, select: () => undefined, delete: () => undefined },
   });
   await bindings.save(chat('source'));
-  const file = { organizationId: ACME, path: device.write('a.png', 'png'), mimeType: 'image/png' };
+  const file = { organizationId: ACME, path: device.write('a.gif', 'GIF89a'), mimeType: 'image/gif' };
   const [{ attachmentHandleId } = {}] = await resources.registerInputAttachments([file]);
   const sent = await attachments.resolveInput(asked({ attachmentHandleId, sessionId: 'source' }));
-  expect(sent.dataUrl).toBe('data:image/png;base64,cG5n');
+  expect(sent.dataUrl).toBe('data:image/gif;base64,R0lGODlh');
   for (const title of ['Fork', 'Renamed'])
     await bindings.save(chat('fork', { parentSessionId: 'source', title }));
   expect(inherit.mock.calls.map((call) => call.slice(2))).toEqual([['source', 'fork']]);

@@ -171,6 +171,20 @@ it.each([
   expect(refusalOf(await post({ messages }))).toBe('400 invalid_request');
 });
 
+it('refuses a picture whose content is not of the type that it is sent as', async () => {
+  const send = (type: string) =>
+    post({
+      messages: [
+        {
+          role: 'user',
+          content: [{ type: 'image_url', image_url: { url: `data:image/${type};base64,${btoa('GIF89a')}` } }],
+        },
+      ],
+    });
+  expect((await send('gif')).status).toBe(200);
+  expect(refusalOf(await send('png'))).toBe('400 provider_request_rejected');
+});
+
 it('counts usage against the allowance until the week ends', async () => {
   const { organizationId, userId, control, desktop } = gateway;
   await control.change({ change: 'set_allowance', organizationId, userId, allowanceUsd: '1' });

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
 import { blockingQuotas } from '../../main/contracts/usage/blocking.ts';
 import { QUOTA_STREAM_CONTENT_TYPE } from '../../main/contracts/usage/quota-stream.ts';
+import { nativeMediaType } from '../../main/support/native-media.ts';
 import type { Clock } from '../backend/clock.ts';
 import { bearerOf, type Call, type Reply } from '../backend/http/calls.ts';
 import type { RowStore } from '../backend/store/rows.ts';
@@ -12,7 +13,7 @@ import { GENERATE_CONTENT_PATH, generateContent } from './formats/generate-conte
 import { messages } from './formats/messages.ts';
 import { responses } from './formats/responses.ts';
 import { GATEWAY_MODELS, type ProviderKind } from './models.ts';
-import { GatewayRefusal } from './refusals.ts';
+import { GatewayRefusal, providerRefusal } from './refusals.ts';
 import { frameQuotaStream, writeAnswer } from './reply.ts';
 import { policyOf, quotaSnapshot, recordUsage } from './usage.ts';
 
@@ -65,6 +66,7 @@ async function answer(
       body: { quotaSnapshot: before },
     });
   }
+  assertReadableFiles(request.entries);
 
   const body = writeAnswer(
     request,
@@ -94,6 +96,18 @@ function readRequest(format: WireFormat, { body, path }: Call): ModelRequest {
   } catch (error) {
     const why = error instanceof z.ZodError ? z.prettifyError(error) : (error as Error).message;
     throw new GatewayRefusal(400, 'invalid_request', why);
+  }
+}
+
+/** The providers go by the content of a picture or PDF, and refuse the whole request for one that they cannot read. */
+function assertReadableFiles(entries: readonly Entry[]): void {
+  for (const entry of entries) {
+    if (entry.kind !== 'file' || !/^image\/|\/pdf$/.test(entry.mime)) continue;
+    if (nativeMediaType(Buffer.from(entry.base64, 'base64')) === entry.mime) continue;
+    throw providerRefusal(
+      400,
+      entry.mime === 'application/pdf' ? 'Could not process PDF' : 'Could not process image',
+    );
   }
 }
 
