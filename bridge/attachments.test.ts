@@ -52,6 +52,18 @@ test('files come in their order, by path or in chunks', async () => {
   expect(sent[5]?.request.files[0]).toMatchObject({ mimeType: 'application/octet-stream' });
 });
 
+test('a name that only some systems allow keeps no file out', async () => {
+  const name = 'Final\nreport\\2.txt';
+  const { ingest, kinds } = setUp(undefined, {
+    [name]: `/home/ann/${name}`,
+    'plan.txt': '/home/ann/plan.txt',
+  });
+  expect(await ingest(new File(['x'], name), new File(['plan'], 'plan.txt'))).toMatchObject({
+    value: [{ displayName: 'Final report_2.txt' }, { displayName: 'plan.txt' }],
+  });
+  expect(kinds()).toEqual(['begin', 'write', 'finish', 'disk']);
+});
+
 test('one failing file takes back everything', async () => {
   const { ingest, sent, kinds } = setUp((request) => request.kind === 'write');
   expect(await ingest(new File([], 'one'), new File([], 'two'), new File(['three'], 'three'))).toEqual(

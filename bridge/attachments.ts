@@ -12,6 +12,7 @@ import {
   parseNativeChatRequest,
   parseNativeChatUpload,
 } from '../main/contracts/ipc/native-chat.ts';
+import { shownFileName } from '../main/contracts/values/text.ts';
 import type { Bridge } from '../platform/page/bridge.ts';
 import { parseIpcResult, type Messaging, type Parser } from './ipc.ts';
 
@@ -60,7 +61,8 @@ class Ingestion {
     const chosen = files.map((file: File) => ({ file, metadata: this.#check(file) }));
     const places = await Promise.all(chosen.map(({ file }) => this.#messaging.locationOf(file)));
     for (const [index, { file, metadata }] of chosen.entries()) {
-      const path = places[index];
+      // No request may hold a line break, which some systems allow in a path.
+      const path = /^\P{Cc}+$/u.exec(places[index] ?? '')?.[0];
       const selections = path
         ? await this.#send({ kind: 'disk', files: [{ ...metadata, path }] }, parseNativeAttachmentSelections)
         : await this.#upload(file, metadata);
@@ -83,7 +85,9 @@ class Ingestion {
 
   #check(file: File) {
     if (!(file instanceof File)) throw new TypeError('Expected a file');
-    const metadata = { displayName: file.name, mimeType: file.type || UNKNOWN_TYPE, byteSize: file.size };
+    // Some systems allow a backslash in a name, and others would read a folder there.
+    const displayName = shownFileName(file.name).replaceAll('\\', '_');
+    const metadata = { displayName, mimeType: file.type || UNKNOWN_TYPE, byteSize: file.size };
     const refusal = oversizedChatAttachment(metadata);
     if (refusal) throw refusal;
     this.#request({ kind: 'begin', ...metadata });

@@ -16,6 +16,12 @@ export function revealBidi(code: string): string {
   return code.replaceAll(/\p{Bidi_Control}/gu, (mark) => `\\u{${mark.charCodeAt(0).toString(16)}}`);
 }
 
+/** A file's name as people read it: on one line, and without the marks that would turn its ending round. */
+export function shownFileName(name: string): string {
+  const line = name.replaceAll(/\p{Bidi_Control}/gu, '').replaceAll(/\p{Cc}+/gu, ' ');
+  return line.trim() || '_';
+}
+
 /** A long list reads best as one text, with its words apart by spaces or line breaks. */
 export function wordSet(list: string): ReadonlySet<string> {
   return new Set(list.split(/\s+/));

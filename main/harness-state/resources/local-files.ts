@@ -6,6 +6,7 @@ import { plainFileUrl } from '../../contracts/harness/private-records.ts';
 import { MIME_TYPE_PATTERN } from '../../contracts/ipc/fields.ts';
 import { mediaMimeForFile } from '../../contracts/media/types.ts';
 import { isUuid } from '../../contracts/values/identifiers.ts';
+import { shownFileName } from '../../contracts/values/text.ts';
 import { HarnessResourceRegistryError } from './registry-error.ts';
 
 const MAX_PATH_LENGTH = 4096;
@@ -82,9 +83,9 @@ export function parseId(id: string): string {
 }
 
 export function parseDisplayName(name: string): string {
-  const trimmed = name.trim();
-  if (trimmed === '' || trimmed.length > MAX_NAME_LENGTH || trimmed.includes('\0')) throw invalid();
-  return trimmed;
+  const shown = shownFileName(name);
+  if (shown.length > MAX_NAME_LENGTH) throw invalid();
+  return shown;
 }
 
 /** The declared type, unless the file's name knows better. */

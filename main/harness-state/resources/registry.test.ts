@@ -43,6 +43,19 @@ test('an agent names only files of the folders that it works in; a click may nam
   expect(await resources.resolveOutputAttachment(named(place))).toBeNull();
 });
 
+test.each([
+  ['Final\nreport.txt', 'Final report.txt'],
+  ['invoice\u202Efdp.exe', 'invoicefdp.exe'],
+  ['دعوة 👩\u200D🌾.txt', 'دعوة 👩\u200D🌾.txt'],
+])('a file named %j is shown as %j', async (name, displayName) => {
+  const { device, resources } = await withWorkspace();
+  const file = { organizationId, path: device.write(name), mimeType: 'text/plain' };
+  expect(await resources.registerInputAttachments([file])).toMatchObject([{ displayName }]);
+  expect(await resources.resolveOutputAttachment(named(device.write(`work/${name}`)))).toMatchObject({
+    displayName,
+  });
+});
+
 test('nobody waits for a folder on a drive that hangs, nor for its files', async () => {
   const { device, resources } = await withWorkspace();
   const workspaceHandleId = await device.workspace('work');

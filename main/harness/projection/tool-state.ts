@@ -12,7 +12,7 @@ import { MAX_TOOL_ATTACHMENTS } from '../../contracts/harness/messages.ts';
 import { PATH_REDACTION, publicSummary } from '../../contracts/safety/public-text.ts';
 import { parseJson } from '../../contracts/values/json.ts';
 import type { PlainRecord } from '../../contracts/values/records.ts';
-import { revealBidi } from '../../contracts/values/text.ts';
+import { revealBidi, shownFileName } from '../../contracts/values/text.ts';
 import { CardText, scriptRedaction } from '../approvals/value-safety.ts';
 import { projectCards } from './cards.ts';
 import { defined, listOf, recordOf, textOf } from './fields.ts';
@@ -45,7 +45,7 @@ export function filePart({ id, url, source, mime, filename }: EngineFilePart): T
 }
 
 export function fileName(name: string | undefined): string {
-  return publicSummary(name, 255) ?? 'Attachment';
+  return publicSummary(name && shownFileName(name), 255) ?? 'Attachment';
 }
 
 export function toolState(tool: string, state: EngineToolState): TransportToolState {

@@ -1,6 +1,7 @@
 import { taskCommentAttachmentId } from '../../cloud-client/transfers.ts';
 import type { PersonView } from '../../contracts/product-api/people/people.ts';
 import type { TaskCommentView } from '../../contracts/product-api/tasks/comments.ts';
+import { shownFileName } from '../../contracts/values/text.ts';
 import type { TaskComment } from '../../repositories/records.ts';
 import { unavailablePerson } from '../people/display-person.ts';
 
@@ -19,7 +20,7 @@ export function mapComment(comment: TaskComment, people: ReadonlyMap<string, Per
     body: taskCommentBody(comment),
     attachments: comment.attachments.map(({ objectKey, fileName, mimeType, byteSize }) => ({
       id: taskCommentAttachmentId(id, objectKey),
-      name: fileName,
+      name: shownFileName(fileName),
       mediaType: mimeType,
       byteSize,
     })),
