@@ -44,7 +44,7 @@ export function usePeopleSearch(
   const key = JSON.stringify(query);
   const { requestId } = useMemo(() => ({ key, requestId: crypto.randomUUID() }), [key]);
   useEffect(() => () => void settle(product['people.cancel']({ requestId })), [product, requestId]);
-  const { value, fault } = useReading('people.search', { requestId, query });
+  const { value, fault, loading: isReading, reload } = useReading('people.search', { requestId, query });
   const start = value?.nextCursor ?? null;
   const [read, setRead] = useState<LaterPages | null>(null);
   const later = useMemo(
@@ -83,8 +83,10 @@ export function usePeopleSearch(
       isOver = true;
     };
   }, [product, key, later, readsOn]);
-  const failed = later.failed || (!people && fault !== null);
-  return { people, failed, loading: readsOn || (!people && !failed), hasMore };
+  const failed = later.failed || (!people && fault !== null && !isReading);
+  /** Reads again from where a failure ended the search. */
+  const retry = () => (people ? setRead({ ...later, failed: false }) : reload());
+  return { people, failed, loading: readsOn || (!people && !failed), hasMore, retry };
 }
 
 const MAX_RESOLVED = 200;

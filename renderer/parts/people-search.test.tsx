@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { after, refusal, showPage, value } from '../testing/page.tsx';
+import { after, click, control, refusal, showPage, value } from '../testing/page.tsx';
 import { PeopleSearch } from './people-search.tsx';
 
 const PAGE_SIZE = 25;
@@ -23,13 +23,6 @@ test.each([
   ['colleagues who stand after all members', 80, Infinity, 10, ''],
   ['a part of many colleagues', 20, Infinity, 30, 'There are more; type a name.'],
   ['nobody when all are members', 90, Infinity, 0, 'Nobody else was found.'],
-  [
-    'no end to the search when a page fails',
-    80,
-    50,
-    0,
-    'People could not be looked up. Check your connection.',
-  ],
 ])('the search for people finds %s', async (_, knownCount, brokenAt, foundCount, note) => {
   const known = new Set(people.slice(0, knownCount).map(({ id }) => id));
   await showPage(
@@ -40,3 +33,25 @@ test.each([
   expect(document.querySelectorAll('li')).toHaveLength(foundCount);
   expect(document.querySelector('p')?.textContent ?? '').toBe(note);
 });
+
+test.each([0, 50])(
+  'a search that fails after %i people can be tried again, and goes on from there',
+  async (count) => {
+    let cloud = pagesUntil(count);
+    await showPage(
+      <PeopleSearch
+        label="Search"
+        known={new Set(people.slice(0, 80).map(({ id }) => id))}
+        onChoose={() => undefined}
+      />,
+      { 'people.search': (request: never) => cloud['people.search'](request) },
+    );
+    await after(() => undefined);
+    expect(document.querySelector('p')?.textContent).toContain('People could not be looked up.');
+    cloud = pagesUntil(Infinity);
+    await click('Try again');
+    await after(() => undefined);
+    expect(document.querySelectorAll('li')).toHaveLength(10);
+    expect(document.activeElement).toBe(control('Search'));
+  },
+);

@@ -3,6 +3,7 @@ import type { PersonView } from '../../main/contracts/product-api/people/people.
 import { useDelayed } from '../data/delayed.ts';
 import { useNamesakes, usePeopleSearch } from '../data/people.ts';
 import { useTexts } from '../i18n/context.tsx';
+import { LinkButton } from './button.tsx';
 import { SearchField } from './field.tsx';
 import { PersonMark, type PersonMarkProps } from './marks.tsx';
 import { SkeletonRows } from './states.tsx';
@@ -14,15 +15,16 @@ interface PeopleSearchProps {
   readonly label: string;
   /** Whoever is there already is not offered. */
   readonly known: ReadonlySet<string>;
+  readonly autoFocus?: boolean;
   readonly onChoose: (person: PersonMarkProps['person']) => void;
 }
 
 /** Finds members of the organization by name. */
-export function PeopleSearch({ label, known, onChoose }: PeopleSearchProps) {
+export function PeopleSearch({ label, known, autoFocus, onChoose }: PeopleSearchProps) {
   const { t } = useTexts();
   const [typed, setTyped] = useState('');
   const search = useDelayed(typed.trim(), 200);
-  const { people, failed, loading, hasMore } = usePeopleSearch(
+  const { people, failed, loading, hasMore, retry } = usePeopleSearch(
     { purpose: 'member_assignment', contextId: null, search, cursor: null },
     known,
   );
@@ -34,9 +36,21 @@ export function PeopleSearch({ label, known, onChoose }: PeopleSearchProps) {
     field.current?.focus();
     onChoose(person);
   };
+  const tryAgain = () => {
+    // The button goes away while the search runs.
+    field.current?.focus();
+    retry();
+  };
   return (
     <div className={css.search}>
-      <SearchField ref={field} autoFocus label={label} maxLength={120} value={typed} onChange={setTyped} />
+      <SearchField
+        ref={field}
+        autoFocus={autoFocus}
+        label={label}
+        maxLength={120}
+        value={typed}
+        onChange={setTyped}
+      />
       <ul className={css.found}>
         {found.map((person) => (
           <li key={person.id}>
@@ -54,6 +68,12 @@ export function PeopleSearch({ label, known, onChoose }: PeopleSearchProps) {
       {!loading && (failed || hasMore || found.length === 0) && (
         <p className={css.nobody}>
           {t(failed ? 'people.searchFailed' : hasMore ? 'people.more' : 'people.nobodyFound')}
+          {failed && (
+            <>
+              {' '}
+              <LinkButton onClick={tryAgain}>{t('common.retry')}</LinkButton>
+            </>
+          )}
         </p>
       )}
     </div>

@@ -46,6 +46,7 @@ export function AddPeople({ project, onClose }: AddPeopleProps) {
       <p className={css.may}>{t(`people.may.${role}`)}</p>
       <div aria-busy={working}>
         <PeopleSearch
+          autoFocus
           label={t('people.search')}
           known={new Set(project.members.map(({ id }) => id))}
           onChoose={({ id, name }) => void add(id, name)}

@@ -1,5 +1,5 @@
 import { Plus, X } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { PROJECT_ROLES, type ProjectRole } from '../../../main/contracts/product-api/projects/values.ts';
 import type { ProjectMember, ProjectView } from '../../../main/contracts/product-api/projects/views.ts';
 import { useAccount } from '../../app/account.tsx';
@@ -8,6 +8,7 @@ import { OfflineNotice } from '../../app/offline.tsx';
 import { useIsOffline, useReading } from '../../data/context.tsx';
 import { useTexts } from '../../i18n/context.tsx';
 import { IconButton } from '../../parts/button.tsx';
+import { catchFocus } from '../../parts/focus.ts';
 import { ViewFrame } from '../../parts/frame.tsx';
 import { PersonMark } from '../../parts/marks.tsx';
 import { Select } from '../../parts/menu.tsx';
@@ -79,6 +80,8 @@ function Members({ project, typed }: MembersProps) {
   const hasFolder = typeof project.workspace?.sharedId === 'string';
   const editable = project.role === 'manager' && !offline;
   const { shown, hiddenCount, addresses } = useFoundPeople(members, typed);
+  // A row takes its button along.
+  useEffect(catchFocus, [members.length, leaving]);
 
   const change = async (member: ProjectMember, role: ProjectRole | null) => {
     if (changing !== null || role === member.role) return;
