@@ -11,6 +11,7 @@ export const home: Translation<typeof source> = {
   day: 'Ihr Tag',
   calendarFailed: 'Nicht gezeigt, weil nicht lesbar: {names}',
   noMeetings: 'Heute keine Termine',
+  meetingsOver: 'Heute keine weiteren Termine',
   join: 'Teilnehmen',
   startsIn: { one: 'in {count} Min.', other: 'in {count} Min.' },
   now: 'jetzt',

@@ -8,6 +8,7 @@ export const home = {
   day: 'Your day',
   calendarFailed: 'Not shown, because it could not be read: {names}',
   noMeetings: 'No meetings today',
+  meetingsOver: 'No more meetings today',
   join: 'Join',
   startsIn: { one: 'in {count} min', other: 'in {count} min' },
   now: 'now',

@@ -11,6 +11,7 @@ export const home: Translation<typeof source> = {
   day: 'Tu día',
   calendarFailed: 'No se muestra porque no se pudo leer: {names}',
   noMeetings: 'Hoy no hay reuniones',
+  meetingsOver: 'Hoy no hay más reuniones',
   join: 'Unirse',
   startsIn: { one: 'en {count} min', other: 'en {count} min' },
   now: 'ahora',

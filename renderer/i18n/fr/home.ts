@@ -11,6 +11,7 @@ export const home: Translation<typeof source> = {
   day: 'Votre journée',
   calendarFailed: 'Lecture impossible : {names}',
   noMeetings: 'Aucune réunion aujourd’hui',
+  meetingsOver: 'Aucune autre réunion aujourd’hui',
   join: 'Rejoindre',
   startsIn: { one: 'dans {count} min', other: 'dans {count} min' },
   now: 'maintenant',

@@ -11,6 +11,7 @@ export const home: Translation<typeof source> = {
   day: 'Je dag',
   calendarFailed: 'Niet getoond omdat het niet kon worden gelezen: {names}',
   noMeetings: 'Vandaag geen afspraken',
+  meetingsOver: 'Vandaag geen afspraken meer',
   join: 'Deelnemen',
   startsIn: { one: 'over {count} min', other: 'over {count} min' },
   now: 'nu',

@@ -11,6 +11,7 @@ export const home: Translation<typeof source> = {
   day: 'O seu dia',
   calendarFailed: 'Não se mostra porque não pôde ser lido: {names}',
   noMeetings: 'Hoje não há reuniões',
+  meetingsOver: 'Hoje não há mais reuniões',
   join: 'Participar',
   startsIn: { one: 'daqui a {count} min', other: 'daqui a {count} min' },
   now: 'agora',

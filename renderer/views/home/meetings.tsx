@@ -24,7 +24,7 @@ export function Meetings({ now, meetings }: MeetingsProps) {
   // The next one keeps some of what was before it in sight.
   const first = Math.max(0, Math.min(position - 2, meetings.length - SHOWN));
   const shown = meetings.slice(first, first + SHOWN);
-  const hidden = meetings.length - shown.length;
+  const hidden = meetings.length - first - shown.length;
   return (
     <section className={css.meetings} aria-label={t('home.day')}>
       <ul>
@@ -39,6 +39,7 @@ export function Meetings({ now, meetings }: MeetingsProps) {
         ))}
       </ul>
       {hidden > 0 && <p className={css.hidden}>{t('home.moreMeetings', { count: hidden })}</p>}
+      {!next && <p className={css.allOver}>{t('home.meetingsOver')}</p>}
     </section>
   );
 }
