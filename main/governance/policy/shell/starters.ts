@@ -2,7 +2,9 @@
 import { wordSet } from '../../../contracts/values/text.ts';
 
 /** Nothing but options and numbers stands before that one. */
-export const LAUNCHERS = wordSet('busybox command nice nohup setsid stdbuf time timeout xargs');
+export const LAUNCHERS = wordSet(
+  'busybox command nice nocorrect noglob nohup setsid stdbuf time timeout xargs',
+);
 /** A number, or an option without a value or with a number. What follows any other option may be its value. */
 const PLAIN_OPTION = /^(?:-[0nprv]|-?\d+(?:\.\d+)?[smhd]?)$/;
 
@@ -20,8 +22,8 @@ export const SHELL_CONSUMERS: ReadonlySet<string> = new Set([
 const STARTERS: ReadonlySet<string> = new Set([
   ...SHELL_CONSUMERS,
   ...wordSet(`builtin call chroot chrt env exec firejail flock forfiles iex invoke-command invoke-expression ionice
-    npx nsenter parallel runuser script source ssh start start-process strace systemd-run taskset toybox trap unshare
-    uvx watch`),
+    npx nsenter parallel repeat runuser script source ssh start start-process strace systemd-run taskset toybox trap
+    unshare uvx watch`),
 ]);
 
 export const FIND_ACTION = /^-(?:exec|ok)(?:dir)?$/;
