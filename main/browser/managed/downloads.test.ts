@@ -1,8 +1,10 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { TestDevice } from '../../harness-state/testing/device.ts';
+import { systemScheduler } from '../../support/deadline.ts';
+import { raceSignal } from '../../support/wait.ts';
 import { BrowserDownloads } from './downloads.ts';
 import { BrowserFiles, downloadFilename, type DownloadFacts } from './files.ts';
 
@@ -96,6 +98,54 @@ test("the end of an agent's work takes back its open question, but nothing appro
   expect(ended.map(({ status }) => status)).toEqual(['completed', 'cancelled', 'completed']);
 });
 
+test('a download whose site falls silent fails after five minutes, and none does while the member is asked', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const answers: ((allowed: boolean) => void)[] = [];
+  const { downloads } = tracker(() => new Promise((resolve) => answers.push(resolve)));
+  const download = heldDownload();
+  downloads.start(download, 'chat', 'tab');
+  const device = new TestDevice();
+  const files = new BrowserFiles(device.path('transfers'), device.registry());
+  const direct = (fetch: (address: string, stop: AbortSignal) => Promise<Response>) =>
+    files
+      .download(
+        { scope: device.scope as LocalDataScope, owner: 'chat' },
+        {
+          address: 'https://example.com/a',
+          fetch,
+          approve: async () => true,
+          silenceTimer: downloads.silenceTimer,
+        },
+        signal,
+      )
+      .catch(({ message }: Error) => message);
+  const half = async (_address: string, stop: AbortSignal) => {
+    const start = (controller: ReadableStreamDefaultController) => {
+      controller.enqueue(Buffer.from('half'));
+      stop.addEventListener('abort', () => controller.error(stop.reason));
+    };
+    return new Response(new ReadableStream({ start }));
+  };
+  const outcomes = Promise.all([direct((_, stop) => raceSignal(new Promise(() => {}), stop)), direct(half)]);
+
+  const minutes = (count: number) => vi.advanceTimersByTimeAsync(count * 60_000);
+  const statuses = () => downloads.list('chat').map(({ status }) => status);
+  await minutes(6);
+  answers[0]!(true);
+  await minutes(4);
+  download.receive(10);
+  await minutes(4);
+  // The question about another download of the site holds this one up.
+  downloads.start(heldDownload(), 'chat', 'tab');
+  await minutes(20);
+  expect(statuses()).toEqual(['downloading', 'awaiting_approval']);
+  answers[1]!(false);
+  await minutes(5);
+  expect(statuses()).toEqual(['failed', 'cancelled']);
+  expect(await outcomes).toEqual(['fetch failed', 'terminated']);
+});
+
 const redirect = (location?: string) =>
   new Response(null, { status: 302, headers: location ? { location } : {} });
 
@@ -112,6 +162,7 @@ test.each<[string, () => Response, boolean]>([
     address: 'https://example.com/a',
     fetch: async () => answer(),
     approve: async () => allowed,
+    silenceTimer: systemScheduler,
   };
   const error = await files
     .download({ scope: device.scope as LocalDataScope, owner: 'chat' }, download, signal)

@@ -7,6 +7,7 @@ import { raceSignal } from '../../support/wait.ts';
 import {
   BROWSER_LARGE_DOWNLOAD_BYTES,
   downloadFilename,
+  MAX_DOWNLOAD_SILENCE_MS,
   type BrowserFiles,
   type DownloadFacts,
 } from './files.ts';
@@ -61,6 +62,16 @@ export class BrowserDownloads {
   readonly #records = new Map<string, readonly DownloadRecord[]>();
   readonly #transfers = new Set<Transfer>();
   readonly #watchers = new Set<Watcher>();
+  /** Measures silence. It waits while the member is asked, since that also holds up other downloads of the same site. */
+  readonly silenceTimer: Scheduler = {
+    schedule: (delayMs, callback) => {
+      const { scheduler = systemScheduler } = this.#options;
+      const isAsking = () => [...this.#transfers].some(({ record }) => record.status === 'awaiting_approval');
+      const start = () => scheduler.schedule(delayMs, () => (isAsking() ? (cancel = start()) : callback()));
+      let cancel = start();
+      return () => cancel();
+    },
+  };
 
   constructor(options: DownloadsOptions) {
     this.#options = options;
@@ -172,6 +183,7 @@ export class BrowserDownloads {
   async #save({ owner, record, controller }: Transfer, download: HeldDownload): Promise<void> {
     const { scope, files, changed, approve } = this.#options;
     const { signal } = controller;
+    const silence = silenceWatch(this.silenceTimer);
     const size = () => Math.max(download.receivedBytes, download.totalBytes);
     const isLarge = () => size() > BROWSER_LARGE_DOWNLOAD_BYTES;
     const interrupted = download.finished.then(() => new Promise<never>(() => {}));
@@ -187,11 +199,13 @@ export class BrowserDownloads {
       signal.throwIfAborted();
       record.status = 'downloading';
       download.resume();
+      silence.restart();
       changed(owner);
     };
 
     const grewLarge = Promise.withResolvers<void>();
     const stopFollowing = download.onProgress(() => {
+      if (record.status === 'downloading' && download.receivedBytes > record.receivedBytes) silence.restart();
       Object.assign(record, { receivedBytes: download.receivedBytes, totalBytes: download.totalBytes });
       if (isLarge()) grewLarge.resolve();
       changed(owner);
@@ -200,17 +214,34 @@ export class BrowserDownloads {
       const startsLarge = isLarge();
       await ask(startsLarge);
       if (!startsLarge) {
-        await raceSignal(Promise.race([download.finished, grewLarge.promise]), signal);
+        await raceSignal(Promise.race([download.finished, grewLarge.promise, silence.limit]), signal);
         if (isLarge()) await ask(true);
       }
-      const path = await raceSignal(download.finished, signal);
+      const path = await raceSignal(Promise.race([download.finished, silence.limit]), signal);
+      silence.stop();
       const attachment = await files.publish({ scope, owner }, { path, filename: record.filename }, signal);
       signal.throwIfAborted();
       const { attachmentHandleId, byteSize } = attachment;
       Object.assign(record, { attachmentHandleId, receivedBytes: byteSize, totalBytes: byteSize });
       record.status = 'completed';
     } finally {
+      silence.stop();
       stopFollowing();
     }
   }
+}
+
+/** `limit` rejects when no byte has come for too long since the last restart. */
+function silenceWatch(timer: Scheduler) {
+  const { promise: limit, reject } = Promise.withResolvers<never>();
+  limit.catch(() => undefined);
+  let stop = () => {};
+  return {
+    limit,
+    stop: () => stop(),
+    restart() {
+      stop();
+      stop = timer.schedule(MAX_DOWNLOAD_SILENCE_MS, () => reject(new Error('No more bytes came.')));
+    },
+  };
 }

@@ -6,16 +6,21 @@ import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import type { PublicAttachment } from '../../contracts/harness/private-records.ts';
 import { cutWhole } from '../../contracts/values/text.ts';
 import type { HarnessOpaqueResourceRegistry } from '../../harness-state/resources.ts';
+import type { Scheduler } from '../../support/deadline.ts';
 import { atExactPath } from '../../support/exact-path.ts';
 import { suggestedFileName } from '../../support/file-names.ts';
 import { ignoreMissing } from '../../support/missing-file.ts';
 import { writeNewFile } from '../../support/new-file.ts';
 import { PRIVATE_FILE_MODE, PRIVATE_FOLDER_MODE } from '../../support/private-file.ts';
 import { discardBody } from '../../support/response-body.ts';
+import { limitSilence } from '../../support/silence-limit.ts';
 import { browserUrl } from './addresses.ts';
 
 /** Past this a download needs an approval of its own, which no standing grant gives. */
 export const BROWSER_LARGE_DOWNLOAD_BYTES = 500_000_000;
+
+/** A site may work on an export for minutes before its first byte. */
+export const MAX_DOWNLOAD_SILENCE_MS = 5 * 60_000;
 
 const MAX_NAME_LENGTH = 200;
 const MAX_ADDRESS_NAME_LENGTH = 100;
@@ -44,6 +49,7 @@ interface DirectDownload {
   /** With the browser's cookies, and without following redirects. */
   readonly fetch: (address: string, signal: AbortSignal) => Promise<Response>;
   readonly approve: (download: DownloadFacts) => Promise<boolean>;
+  readonly silenceTimer: Scheduler;
 }
 
 /** A web site's name for a file, as one that is safe on every disk. A long one keeps its extension. */
@@ -185,11 +191,12 @@ export class BrowserFiles {
   }
 }
 
-async function followRedirects({ address: first, fetch }: DirectDownload, signal: AbortSignal) {
+async function followRedirects({ address: first, fetch, silenceTimer }: DirectDownload, signal: AbortSignal) {
+  const send = limitSilence((url, init) => fetch(url, init.signal ?? signal), silenceTimer);
   let address = browserUrl(first);
   for (let requests = 0; requests < MAX_REQUESTS; requests += 1) {
     signal.throwIfAborted();
-    const response = await fetch(address, signal);
+    const response = await send(address, { signal, silenceLimitMs: MAX_DOWNLOAD_SILENCE_MS });
     if (!REDIRECTS.has(response.status)) return { address, response };
     discardBody(response);
     const location = response.headers.get('location');
