@@ -7,7 +7,7 @@ import type { CalendarEvent } from '../contracts/mail/calendar.ts';
 import { EVENT_OUTCOME_UNKNOWN } from '../contracts/mail/failures.ts';
 import { recurrenceFrequency } from '../contracts/mail/recurrence.ts';
 import { CalendarSync } from './service/calendars.ts';
-import { mailDesk } from './testing/desk.ts';
+import { GATEWAY, mailDesk } from './testing/desk.ts';
 
 const HOUR = 3_600_000;
 /** Far from the sample's meetings. */
@@ -253,6 +253,20 @@ test('a series that is made, ended or deleted changes in the weeks that were alr
   }
   await ask('deleteEvent', { eventId });
   expect([...counts, await nextWeek()]).toEqual([0, 1, 0, 7, 0]);
+});
+
+test('days that cannot be read do not pass for free ones because others of their week are known', async () => {
+  const { ask, control, address, idle, changes } = await mailDesk('mara');
+  const events = [9, 33].map((hour) => ({ title: 'Visit', start: at(hour), end: at(hour + 1) }));
+  await control.calendar('google', address, events);
+  await ask('listEvents', { from: at(0), to: at(24) });
+  const tool = 'google_calendar_list_events';
+  await control.fail({ path: GATEWAY, tool, times: 20, action: { kind: 'close', when: 'before' } });
+  changes.length = 0;
+  expect((await ask('listEvents', WEEK)).filter(({ title }) => title === 'Visit')).toHaveLength(1);
+  await idle();
+  expect(changes).toContainEqual(expect.objectContaining({ scope: 'calendar' }));
+  await expect(ask('listEvents', WEEK)).rejects.toThrow();
 });
 
 test('a week that was read while the clock was ahead is read again once the clock is right', async () => {

@@ -41,6 +41,8 @@ export class CalendarSync {
   /** What the Calendar page last asked for. */
   #lastRange: CalendarRange | null = null;
   #edits = 0;
+  /** The calendars and ranges of which only a part is stored, and the rest could not be read. */
+  readonly #unread = new Set<string>();
 
   constructor(context: ServiceContext) {
     this.#context = context;
@@ -83,10 +85,21 @@ export class CalendarSync {
     const visible = (await this.#listedCalendars()).filter(({ calendar }) => calendar.visible);
     const missing: ShownCalendar[] = [];
     for (const shown of visible) {
-      const { id } = shown.calendar;
-      if (!calendars.windowOverlaps(id, range)) missing.push(shown);
-      else if (context.isStale(calendars.windowSyncedAt(id, range), CALENDAR_STALE_MS)) {
-        void context.background(this.#syncEvents(shown, range, { announce: true }));
+      const { id, accountId } = shown.calendar;
+      const key = `${id}:${range.from}:${range.to}`;
+      const syncedAt = calendars.windowSyncedAt(id, range);
+      const isPartial = syncedAt === null;
+      if (!calendars.windowOverlaps(id, range) || (isPartial && this.#unread.has(key))) missing.push(shown);
+      else if (context.isStale(syncedAt, CALENDAR_STALE_MS)) {
+        const reading = this.#syncEvents(shown, range, { announce: true }).catch((error: unknown) => {
+          if (isPartial) {
+            this.#unread.add(key);
+            // The page asks again, and learns that the other days are not free but unknown.
+            context.emit('calendar', accountId);
+          }
+          throw error;
+        });
+        void context.background(reading);
       }
     }
     // The caller gets these events in the answer, but meeting reminders learn of them only by a notice.
