@@ -1,7 +1,7 @@
 import { MailCalendarError } from '../../contracts/mail/failures.ts';
 import { MAIL_CALENDAR_LIMITS as LIMITS } from '../../contracts/mail/fields.ts';
 import { isPlainRecord, type PlainRecord } from '../../contracts/values/records.ts';
-import { cleanLine } from '../content/text.ts';
+import { cleanLine, fileLine } from '../content/text.ts';
 import { at, countOf, recordsOf } from '../providers/values.ts';
 
 const MAX_REFUSAL_CHARACTERS = 500;
@@ -65,7 +65,7 @@ function linksIn(content: unknown): ResourceLink[] {
     if (type !== 'resource_link' || typeof uri !== 'string' || uri.length > MAX_URI_CHARACTERS) return [];
     return {
       uri,
-      name: cleanLine(name, LIMITS.name) || 'attachment',
+      name: fileLine(name, LIMITS.name) || 'attachment',
       mimeType: cleanLine(mimeType, MAX_TYPE_CHARACTERS) || 'application/octet-stream',
       size: countOf(size),
     };

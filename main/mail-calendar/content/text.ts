@@ -1,4 +1,4 @@
-import { cutWhole, wordSet } from '../../contracts/values/text.ts';
+import { cutWhole, shownFileName, wordSet } from '../../contracts/values/text.ts';
 import { type HtmlElement, walkHtml } from './html-tree.ts';
 
 const BLOCK = wordSet('p div br li tr h1 h2 h3 h4 h5 h6 blockquote pre hr table ul ol');
@@ -58,6 +58,11 @@ export function cleanText(value: unknown, maxLength: number): string {
   if (typeof value !== 'string') return '';
   // oxlint-disable-next-line no-control-regex
   return cutWhole(value.replace(/[\0-\x08\x0b\x0c\x0e-\x1f\x7f]/g, '').replace(/\r\n?/g, '\n'), maxLength);
+}
+
+/** An attachment's name, which must not read as another type than it has. */
+export function fileLine(value: unknown, maxLength: number): string {
+  return typeof value === 'string' && value.trim() !== '' ? cleanLine(shownFileName(value), maxLength) : '';
 }
 
 /** One trimmed line. Whatever is no text gives the empty one. */

@@ -11,7 +11,7 @@ import {
 } from '../../contracts/mail/mail-records.ts';
 import { compareCodeUnits } from '../../contracts/values/text.ts';
 import { cutHtml, sanitizeMailHtml } from '../content/sanitize.ts';
-import { cleanLine, cleanText, htmlToText } from '../content/text.ts';
+import { cleanLine, cleanText, fileLine, htmlToText } from '../content/text.ts';
 import { countOf, recordsOf, textOf, unexpectedAnswer, validated } from './values.ts';
 
 /** Folders that no provider has. */
@@ -179,7 +179,7 @@ export function attachmentsOf(list: unknown): MailAttachmentSummary[] {
     .slice(0, LIMITS.attachments)
     .map(({ filename, name, mimeType, contentType, size }, place) => ({
       id: String(place),
-      name: cleanLine(textOf(filename) ?? name, LIMITS.name) || `attachment-${place + 1}`,
+      name: fileLine(textOf(filename) ?? name, LIMITS.name) || `attachment-${place + 1}`,
       mimeType: cleanLine(textOf(mimeType) ?? contentType, MAX_TYPE_CHARACTERS) || 'application/octet-stream',
       size: countOf(size) ?? 0,
     }));

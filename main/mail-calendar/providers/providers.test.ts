@@ -180,7 +180,7 @@ describe('mail', () => {
       subject: 'Re:\r\nOffer',
       snippet: '&amp;lt; &#x41;&#0;&nbsp;',
       body: { html: '<b>Hi</b>' },
-      attachments: ['x', { name: 'A.ICS' }],
+      attachments: ['x', { name: '\u202EA.ICS' }],
     },
   ];
 

@@ -6,6 +6,7 @@ import type {
   MailMessage,
   ShownAddress,
 } from '../../../../main/contracts/mail/mail-records.ts';
+import { shownFileName } from '../../../../main/contracts/values/text.ts';
 import { useNow } from '../../../data/now.ts';
 import { useTexts } from '../../../i18n/context.tsx';
 import { Button } from '../../../parts/button.tsx';
@@ -121,7 +122,7 @@ function Attachment({ attachment: { id, name, size }, ...message }: AttachmentPr
   return (
     <Button small working={working} title={t('mail.download', { name })} onClick={() => void download()}>
       {!working && <FileText size={14} strokeWidth={1.75} aria-hidden="true" />}
-      <bdi>{name.replace(/\p{Cf}/gu, '')}</bdi>
+      <bdi>{shownFileName(name)}</bdi>
       {size > 0 && <span className={css.size}>{fileSizeText(size, region)}</span>}
     </Button>
   );
