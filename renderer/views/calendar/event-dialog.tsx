@@ -21,18 +21,20 @@ import { failureText, useCall } from '../mail-calendar/calls.ts';
 import { accountName, Swatch } from './calendar-list.tsx';
 import css from './calendar.module.css';
 import {
+  addressesIn,
   eventDraftOf,
   formOf,
+  type Kept,
+  KeptSchema,
+  mergeGuests,
   moveStart,
   newForm,
   seriesNote,
-  TypedSchema,
   type EventForm,
   type Slot,
 } from './event-form.ts';
 
 const RECURRENCES = ['none', 'daily', 'weekly', 'monthly'] as const;
-const KeptSchema = TypedSchema.partial();
 
 interface EventDialogProps {
   readonly subject: CalendarEvent | Slot;
@@ -52,7 +54,7 @@ export function EventDialog({ subject, accounts, calendars, onSaved, onClose }: 
     setDraft,
     clearDraft,
     draftWarning,
-  } = useDraft(`event:${stored?.id ?? 'new'}`, KeptSchema, () => ({}));
+  } = useDraft<Kept>(`event:${stored?.id ?? 'new'}`, KeptSchema, () => ({}));
   const [chosen, setChosen] = useState<Partial<EventForm>>({});
   const [working, setWorking] = useState(false);
   const [refusal, setRefusal] = useRefusal();
@@ -62,7 +64,11 @@ export function EventDialog({ subject, accounts, calendars, onSaved, onClose }: 
   const organizer = stored?.myResponse && stored.attendees.find((person) => person.organizer);
   const usual = calendars.find(({ primary, visible }) => primary && visible) ?? calendars[0];
   const base = 'id' in subject ? formOf(subject) : newForm(subject, usual?.id ?? '');
-  const form = { ...base, ...chosen, ...typed } as EventForm;
+  const invited = addressesIn(base.guests);
+  const guests = typed.guests
+    ? mergeGuests(typed.guests, typed.invited ?? invited, base.guests)
+    : base.guests;
+  const form = { ...base, ...chosen, ...typed, guests } as EventForm;
   const choose = (changes: Partial<EventForm>) => setChosen({ ...chosen, ...changes });
   const accountOf = (calendarId: string) =>
     accounts.find(({ id }) => id === calendars.find((calendar) => calendar.id === calendarId)?.accountId);
@@ -168,7 +174,7 @@ export function EventDialog({ subject, accounts, calendars, onSaved, onClose }: 
           boxed
           label={t('calendar.guests')}
           value={form.guests}
-          onChange={(guests) => setDraft({ ...typed, guests })}
+          onChange={(changed) => setDraft({ ...typed, guests: changed, invited })}
         />
         <TextField {...text('location', LIMITS.location)} />
         <TextArea {...text('description', LIMITS.description)} />

@@ -8,7 +8,7 @@ import { MAIL_CALENDAR_LIMITS as LIMITS } from '../../../main/contracts/mail/fie
 import { recurrenceFrequency } from '../../../main/contracts/mail/recurrence.ts';
 import type { Translate } from '../../i18n/texts.ts';
 import { addDays, localClock, localDay, startOfDay } from '../../rules/days.ts';
-import { addressesOf, AddressesSchema, commitAddresses } from '../mail-calendar/addresses.ts';
+import { type Addresses, addressesOf, AddressesSchema, commitAddresses } from '../mail-calendar/addresses.ts';
 import { daysOf } from './layout.ts';
 
 const HOUR_MS = 3_600_000;
@@ -19,6 +19,10 @@ export const TypedSchema = z.object({
   description: z.string(),
   guests: AddressesSchema,
 });
+
+/** What was typed into a form that was closed, and whom the event had invited then. */
+export const KeptSchema = TypedSchema.extend({ invited: z.array(z.string()) }).partial();
+export type Kept = z.infer<typeof KeptSchema>;
 
 export interface EventForm
   extends
@@ -79,6 +83,17 @@ export function formOf(event: CalendarEvent): EventForm {
       ? { startDay, startTime: '09:00', endDay, endTime: '10:00' }
       : timesOf(new Date(event.startsAt), new Date(event.endsAt))),
   };
+}
+
+export const addressesIn = ({ people }: Addresses) => people.map(({ address }) => address.toLowerCase());
+
+/** The guests as the member has changed them. Whom others have invited or taken off since then stays so. */
+export function mergeGuests(typed: Addresses, before: readonly string[], now: Addresses): Addresses {
+  const isIn = (list: readonly string[], address: string) => list.includes(address.toLowerCase());
+  const present = addressesIn(now);
+  const kept = typed.people.filter(({ address }) => !isIn(before, address) || isIn(present, address));
+  const added = now.people.filter(({ address }) => !isIn(before, address));
+  return { ...addressesOf([...kept, ...added]), text: typed.text };
 }
 
 /** A new start takes the end along. */
