@@ -185,7 +185,7 @@ export class TabOperations {
   async #download(run: PageRun, { url, ref }: OperationOf<'download'>): Promise<object> {
     const { tab, signal } = run;
     const { owner, preview } = tab;
-    const { scope, files, fetch, approveDownload } = this.#options;
+    const { scope, files, fetch, approveDownload, downloads } = this.#options;
     const address = ref === undefined ? url : await linkOf(run, ref);
     if (address === undefined) throw new Error('A download URL is required.');
     if (preview) {
@@ -196,7 +196,12 @@ export class TabOperations {
     }
     const download = await files.download(
       { scope, owner },
-      { address, fetch, approve: (facts) => approveDownload(owner, facts, signal) },
+      {
+        address,
+        fetch,
+        approve: (facts) => approveDownload(owner, facts, signal),
+        silenceTimer: downloads.silenceTimer,
+      },
       signal,
     );
     return { download };

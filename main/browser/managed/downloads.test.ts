@@ -120,17 +120,21 @@ test('a download whose site falls silent fails after five minutes, and none does
         signal,
       )
       .catch(({ message }: Error) => message);
+  const stalled = Promise.withResolvers<void>();
   const half = async (_address: string, stop: AbortSignal) => {
-    const start = (controller: ReadableStreamDefaultController) => {
-      controller.enqueue(Buffer.from('half'));
-      stop.addEventListener('abort', () => controller.error(stop.reason));
+    let pulls = 0;
+    const pull = (controller: ReadableStreamDefaultController) => {
+      if ((pulls += 1) === 1) return controller.enqueue(Buffer.from('half'));
+      stalled.resolve();
+      return raceSignal(new Promise<never>(() => {}), stop);
     };
-    return new Response(new ReadableStream({ start }));
+    return new Response(new ReadableStream({ pull }, { highWaterMark: 0 }));
   };
   const outcomes = Promise.all([direct((_, stop) => raceSignal(new Promise(() => {}), stop)), direct(half)]);
 
   const minutes = (count: number) => vi.advanceTimersByTimeAsync(count * 60_000);
   const statuses = () => downloads.list('chat').map(({ status }) => status);
+  await stalled.promise;
   await minutes(6);
   answers[0]!(true);
   await minutes(4);
