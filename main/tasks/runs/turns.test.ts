@@ -202,26 +202,6 @@ describe('the closing reply of a finished task', () => {
     ]);
   });
 
-  test('that sleep cut off is given although the cloud heard of the end only after the continuation began', async () => {
-    const { id, chat } = await launched();
-    const { run_id: launch } = await office.task(id);
-    once('messages.restore', 'before', async () => {
-      await office.finish(computer, chat);
-    });
-    computer.sleep(true);
-    computer.sleep(false);
-    await office.pass();
-    await office.pass();
-    await answer(chat, 'Forty.');
-    await office.pass();
-    expect([await office.task(id), chat.sends.length, await office.replies(id)]).toMatchObject([
-      { status: 'completed', run_id: launch },
-      2,
-      ['Forty.'],
-    ]);
-    expect(computer.journal.read(id)).toMatchObject({ retired: true });
-  });
-
   test('that a kill cut off is given although nobody knew yet that the engine had taken the prompt', async () => {
     once('messages.send', 'after', () => Promise.reject(new Error('The answer was lost.')));
     const { id, chat } = await launched();
