@@ -10,6 +10,8 @@ import { fieldsOf, itemsOf } from '../contracts/values/records.ts';
 
 type Snapshot = TaskRecurrence['templateSnapshot'];
 
+const NOT_DUE = 'automation_occurrence_not_due';
+
 const ISSUE_MESSAGES: readonly (readonly [AutomationAdmissionIssue, ...string[]])[] = [
   [
     'invalid_entity_data',
@@ -57,6 +59,11 @@ const ISSUE_MESSAGES: readonly (readonly [AutomationAdmissionIssue, ...string[]]
   ['invalid_task', 'invalid_task_canvas_position'],
 ];
 
+/** By the cloud's own clock. */
+export function isNotDueYet(error: unknown): boolean {
+  return error instanceof CloudSupabaseError && error.message === NOT_DUE;
+}
+
 /** Null when the run should simply be offered again later. */
 export function automationAdmissionFailure(
   error: unknown,
@@ -67,7 +74,7 @@ export function automationAdmissionFailure(
   const { name, code } = fieldsOf(error.cause);
   if (status === null || status >= 500 || status === 401 || status === 429 || name !== 'PostgrestError')
     return null;
-  if (message === 'invalid_automation_occurrence' || message === 'automation_occurrence_not_due') return null;
+  if (message === 'invalid_automation_occurrence' || message === NOT_DUE) return null;
   const choices = { canRetry: true, canDismiss: true };
   if (code === '22023' && message === 'automation_occurrence_rejected') {
     return { reason: 'invalid', ...choices, canRetry: false };

@@ -1,7 +1,7 @@
 import { CloudSupabaseError } from '../../cloud/errors.ts';
 import { fieldsOf } from '../../contracts/values/records.ts';
 import type { Occurrence } from '../../local-data/automations.ts';
-import { automationAdmissionFailure } from '../admission.ts';
+import { automationAdmissionFailure, isNotDueYet } from '../admission.ts';
 import { runOf, sharedFailure, type Pass } from './pass.ts';
 
 /** Offers every waiting run to the cloud, and forgets those whose rows have arrived in the cache. */
@@ -50,6 +50,12 @@ async function admit(pass: Pass, occurrence: Occurrence): Promise<void> {
     admittedId = await options.cloud.admitTemplateAutomationInstance(scope.organizationId, run, signal);
   } catch (error) {
     pass.assertCurrent();
+    if (isNotDueYet(error) && Date.parse(nominalAt) > options.now()) {
+      // The computer's clock was ahead when it made this run, and is right again.
+      store.withdraw(scope, occurrence);
+      pass.notifyChanged();
+      return;
+    }
     const failure = automationAdmissionFailure(error, definition.templateSnapshot);
     if (!failure) throw error;
     store.fail(scope, occurrence, failure);

@@ -9,7 +9,8 @@ import { automationAdmissionFailure } from '../admission.ts';
 import type { SchedulerOptions } from '../scheduler.ts';
 import { automation, offline, schedulerWorld, SCOPE } from '../testing/world.ts';
 
-const DAY = 86_400_000;
+const HOUR = 3_600_000;
+const DAY = 24 * HOUR;
 const MONDAY = '2026-01-05T09:00:00.000Z';
 const refusal = (status: number, code: string, message: string) =>
   mapCloudError(status, { code, message }, '');
@@ -159,15 +160,26 @@ test('runs that the backend cannot digest hold up no other', async () => {
   expect(world.admitted).toHaveLength(3);
 });
 
-test('a clock that was a year ahead does not silence the automation', async () => {
-  const world = schedulerWorld([automation(1)]);
-  world.now += 365 * DAY;
-  await world.pass();
-  world.now -= 365 * DAY;
-  await world.pass();
-  await world.pass();
-  expect(world.admitted.slice(1)).toEqual([`1 ${MONDAY}`]);
-});
+test.each([8, 365 * 24])(
+  'a clock that was %d hours ahead neither silences an automation nor leaves a task',
+  async (hours) => {
+    const world = schedulerWorld([automation(1, { schedule: { kind: 'cron', expression: '30 * * * *' } })]);
+    await world.pass();
+    world.ahead = hours * HOUR;
+    await world.pass();
+    world.ahead = 0;
+    await world.pass();
+    for (const _hour of [10, 11, 12]) {
+      await world.pass();
+      await world.pass();
+      world.now += HOUR;
+    }
+    expect([...new Set(world.admitted)]).toEqual(
+      [9, 10, 11].map((hour) => `1 ${new Date(Date.parse(MONDAY) + (hour - 8.5) * HOUR).toISOString()}`),
+    );
+    expect(world.store.records(SCOPE, 'tasks')).toEqual([]);
+  },
+);
 
 test('a refused run waits for the member, who can retry it and dismiss it', async () => {
   const world = schedulerWorld([automation(1)]);

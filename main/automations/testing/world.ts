@@ -1,4 +1,4 @@
-import { CloudSupabaseError } from '../../cloud/errors.ts';
+import { CloudSupabaseError, mapCloudError } from '../../cloud/errors.ts';
 import type { AutomationCheckState } from '../../contracts/automations/check.ts';
 import type { TaskRecurrence } from '../../contracts/automations/recurrence.ts';
 import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
@@ -12,6 +12,8 @@ export const SCOPE: LocalDataScope = { accountId: uuid(9001), organizationId: uu
 
 export const offline = () =>
   new CloudSupabaseError('unavailable', 'No network', { cause: new TypeError('fetch failed') });
+
+const notDue = () => mapCloudError(400, { code: '23514', message: 'automation_occurrence_not_due' }, '');
 
 /** Every day at 09:00 UTC, from 2026 on. */
 export function automation(number: number, fields: Partial<TaskRecurrence> = {}): TaskRecurrence {
@@ -71,7 +73,10 @@ export function schedulerWorld(
   const connection = SqliteConnection.open(':memory:');
   const store = new AutomationStore(connection);
   const world = {
+    /** The right time, which the cloud has. */
     now: Date.parse('2026-01-05T10:00Z'),
+    /** How far the computer's clock is ahead of it. */
+    ahead: 0,
     scope: SCOPE as LocalDataScope | null,
     definitions,
     /** The ids of those that the cloud lists in a form that nobody here knows. */
@@ -85,7 +90,7 @@ export function schedulerWorld(
     codes: [] as string[],
   };
   const stepped = steppedScheduler({
-    now: () => world.now,
+    now: () => world.now + world.ahead,
     scope: () => world.scope,
     local: () => ({ scope: SCOPE, store, confirmed: () => true }),
     cloud: {
@@ -97,6 +102,7 @@ export function schedulerWorld(
       listAutomationChecks: async () => (await world.before('checks'), world.states),
       async admitTemplateAutomationInstance(_organization, { automationId, nominalAt }) {
         await world.before('admit', automationId);
+        if (Date.parse(nominalAt) > world.now) throw notDue();
         world.admitted.push(`${Number(automationId.slice(-4))} ${nominalAt}`);
         return automationInstanceId(automationId, nominalAt);
       },

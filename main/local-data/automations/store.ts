@@ -145,6 +145,16 @@ export class AutomationStore {
     this.#writeOutbox(`DELETE FROM template_automation_outbox WHERE ${OUTBOX_ROW}`, rowOf(scope, occurrence));
   }
 
+  /** Forgets a run that should not have been made yet. With its checkpoint, all runs until then would count as handled. */
+  withdraw(scope: Scope, occurrence: Occurrence): void {
+    const sql = `UPDATE template_automation_definitions SET checkpoint = NULL
+      WHERE ${DEFINITION_ROW} AND checkpoint = @nominal`;
+    this.#connection.transaction(() => {
+      this.#connection.run(sql, rowOf(scope, occurrence));
+      this.retire(scope, occurrence);
+    });
+  }
+
   fail(scope: Scope, occurrence: Occurrence, failure: AutomationAdmissionFailure): void {
     const revision = (occurrence.resolutionRevision ?? 0) + 1;
     this.#writeOccurrence(scope, { ...occurrence, admission: { status: 'failed', revision, failure } });
