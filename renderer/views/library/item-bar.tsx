@@ -14,7 +14,7 @@ import { useToast } from '../../parts/toasts.tsx';
 import { NewItem } from '../boards/new-item.tsx';
 import { boardOf } from '../templates/board.ts';
 import { MakeTask, StartWorkflow } from '../templates/make-dialog.tsx';
-import { EditorStanding } from '../templates/standing.tsx';
+import { EditorStanding, unsavedText } from '../templates/standing.tsx';
 import { useTaskEditor, useWorkflowEditor } from '../templates/use-editor.ts';
 import { useLibraryCommand } from './commands.ts';
 import type { LibraryItem } from './items.ts';
@@ -50,7 +50,7 @@ function WorkflowTemplateName({ branchId }: { readonly branchId: string }) {
           onChange={(title) => store.edited((template) => ({ ...template, title }))}
         />
       ) : (
-        <span className={css.itemName}>{markVariables(draft?.title ?? '')}</span>
+        <TemplateTitle branchId={branchId} title={draft?.title} />
       )}
       {draft?.editable && <EditorStanding state={state} />}
     </>
@@ -62,10 +62,22 @@ function TaskTemplateName({ branchId }: { readonly branchId: string }) {
   return (
     <>
       <ChevronRight size={14} strokeWidth={1.75} aria-hidden="true" className={css.into} />
-      <span className={css.itemName}>{markVariables(state.draft?.title ?? '')}</span>
+      <TemplateTitle branchId={branchId} title={state.draft?.title} />
       {state.draft?.editable && <EditorStanding state={state} />}
     </>
   );
+}
+
+/** The whole template can take longer to read than its name. */
+function TemplateTitle({
+  branchId,
+  title,
+}: {
+  readonly branchId: string;
+  readonly title: string | undefined;
+}) {
+  const { value } = useReading('library.load', { branchId });
+  return <span className={css.itemName}>{markVariables(title ?? value?.title ?? '')}</span>;
 }
 
 function SkillName({ branchId }: { readonly branchId: string }) {
@@ -208,7 +220,7 @@ function MakeWorkflow({ branchId, onMade, onClose }: MakeWorkflowProps) {
     if (!isUnsaved) return <NewItem branchId={branchId} onCreated={onMade} onClose={onClose} />;
     return (
       <Dialog title={t('templates.startWorkflow')} width={520} short onClose={onClose}>
-        <DialogText>{t('templates.notSavedYet')}</DialogText>
+        <DialogText>{unsavedText(t, state)}</DialogText>
         <DialogActions>
           <Button onClick={onClose}>{t('common.close')}</Button>
         </DialogActions>

@@ -1,5 +1,6 @@
 import { TriangleAlert } from 'lucide-react';
 import { useRef, useState } from 'react';
+import { cutText } from '../../../main/contracts/values/text.ts';
 import { useAccount } from '../../app/account.tsx';
 import { useIsOffline, useRuntime } from '../../data/context.tsx';
 import { settle } from '../../data/outcome.ts';
@@ -7,10 +8,13 @@ import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { Confirmation } from '../../parts/dialog.tsx';
 import { useToast } from '../../parts/toasts.tsx';
-import type { TaskTemplate, WorkflowTemplate } from './content.ts';
+import { MAX_TITLE_LENGTH, type TaskTemplate, type WorkflowTemplate } from './content.ts';
 import { copyTaskTemplate, copyWorkflowTemplate } from './copy.ts';
 import type { TemplateEditorStore } from './editor-store.ts';
 import css from './templates.module.css';
+
+/** For the words that a language adds to the title of a copy. */
+const COPY_MARK_ROOM = 20;
 
 interface ConflictNoteProps<View> {
   readonly branchId: string;
@@ -38,6 +42,10 @@ export function ConflictNote<View extends WorkflowTemplate | TaskTemplate>({
   const copy = async () => {
     const { draft } = store.get();
     if (!draft) return;
+    const title = t('templates.copyTitle', {
+      title: cutText(draft.title, MAX_TITLE_LENGTH - COPY_MARK_ROOM),
+    });
+    const mine = { ...draft, title };
     setWorking(true);
     if (copied.current === null) {
       const command = { kind: 'fork', branchId } as const;
@@ -47,9 +55,9 @@ export function ConflictNote<View extends WorkflowTemplate | TaskTemplate>({
     const newId = copied.current;
     const done =
       newId !== null &&
-      ('nodes' in draft
-        ? await copyWorkflowTemplate(desktop.product, newId, `${userId}:${organizationId}`, draft)
-        : await copyTaskTemplate(desktop.product, newId, draft)) &&
+      ('nodes' in mine
+        ? await copyWorkflowTemplate(desktop.product, newId, `${userId}:${organizationId}`, mine)
+        : await copyTaskTemplate(desktop.product, newId, mine)) &&
       (await store.takeTheirs());
     setWorking(false);
     if (done) onCopied(newId);

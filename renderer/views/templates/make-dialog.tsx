@@ -17,7 +17,7 @@ import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { classes } from '../../parts/classes.ts';
 import { DayPicker } from '../../parts/day-picker.tsx';
-import { Dialog, DialogActions, DialogForm, useRefusal } from '../../parts/dialog.tsx';
+import { Dialog, DialogActions, DialogForm, DialogText, useRefusal } from '../../parts/dialog.tsx';
 import { FaultLine } from '../../parts/fault-line.tsx';
 import { PersonPicker } from '../../parts/person-picker.tsx';
 import { Empty } from '../../parts/states.tsx';
@@ -30,6 +30,7 @@ import { MAX_TITLE_LENGTH, textsOf } from './content.ts';
 import { useIntent } from '../../data/intent.ts';
 import { ProjectChoice, useProjectChoice } from './project-choice.tsx';
 import css from './templates.module.css';
+import { unsavedText } from './standing.tsx';
 import { Unopened } from './unopened.tsx';
 import { useTaskEditor, useWorkflowEditor } from './use-editor.ts';
 import { fillVariables, VariableLine } from './variables.tsx';
@@ -85,13 +86,16 @@ export function MakeTask({ branchId, onMade, onClose }: MakeProps) {
   };
   return (
     <Dialog title={t('templates.makeTask')} width={520} onClose={onClose}>
-      {draft ? (
+      {state.phase === 'conflict' ? (
+        <InConflict onClose={onClose} />
+      ) : draft ? (
         <OrderForm
           branchId={branchId}
           title={draft.title}
           texts={[draft.title, draft.description, draft.instructions]}
           reviewed={draft.execution === 'agent_review'}
           standalone
+          unsaved={() => unsavedText(t, store.get())}
           action={t('tasks.create')}
           onSend={make}
           onMade={onMade}
@@ -154,7 +158,9 @@ export function StartWorkflow({ branchId, onMade, onClose }: MakeProps) {
   };
   return (
     <Dialog title={t('templates.startWorkflow')} width={520} onClose={onClose}>
-      {draft?.nodes.length === 0 ? (
+      {state.phase === 'conflict' ? (
+        <InConflict onClose={onClose} />
+      ) : draft?.nodes.length === 0 ? (
         <>
           <Empty small icon={ListChecks} title={t('templates.noTasks')} />
           <DialogActions>
@@ -167,6 +173,7 @@ export function StartWorkflow({ branchId, onMade, onClose }: MakeProps) {
           title={draft.title}
           texts={draft.nodes.flatMap(textsOf)}
           reviewed={draft.nodes.some(({ execution }) => execution === 'agent_review')}
+          unsaved={() => unsavedText(t, store.get())}
           action={t('templates.startWorkflow')}
           onSend={start}
           onMade={onMade}
@@ -195,6 +202,19 @@ function NotRead({ onClose, ...props }: NotReadProps) {
   );
 }
 
+/** Nobody knows which of the two versions to begin with. */
+function InConflict({ onClose }: Pick<MakeProps, 'onClose'>) {
+  const { t } = useTexts();
+  return (
+    <>
+      <DialogText>{t('templates.chooseVersion')}</DialogText>
+      <DialogActions>
+        <Button onClick={onClose}>{t('common.close')}</Button>
+      </DialogActions>
+    </>
+  );
+}
+
 const NOT_SAVED = { ok: false, fault: 'stale', retryable: true } as const;
 
 /** The title is null until the member changes the template's. */
@@ -208,6 +228,8 @@ interface OrderFormProps {
   readonly reviewed: boolean;
   /** In the Private project it stays the member's own; a colleague gets it as an offer, from its panel. */
   readonly standalone?: boolean;
+  /** Why the template is not saved. */
+  readonly unsaved: () => string;
   readonly action: string;
   readonly onSend: (order: Order) => Promise<Outcome<Made>>;
   readonly onMade: (made: Made) => void;
@@ -216,7 +238,7 @@ interface OrderFormProps {
 }
 
 function OrderForm(props: OrderFormProps) {
-  const { texts, reviewed, standalone = false, action, onSend, onMade, onClose, children } = props;
+  const { texts, reviewed, standalone = false, unsaved, action, onSend, onMade, onClose, children } = props;
   const { t } = useTexts();
   const { userId } = useAccount();
   const projectChoice = useProjectChoice();
@@ -258,7 +280,7 @@ function OrderForm(props: OrderFormProps) {
     setWorking(false);
     if (!outcome.ok && outcome.fault !== 'saved') {
       const { fault } = outcome;
-      setRefusal(fault === 'stale' ? t('templates.notSavedYet') : boardFaultText(t, fault));
+      setRefusal(fault === 'stale' ? unsaved() : boardFaultText(t, fault));
       return;
     }
     clearDraft();

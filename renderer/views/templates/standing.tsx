@@ -1,6 +1,6 @@
 import { Check, CircleAlert, CloudOff, TriangleAlert, type LucideIcon } from 'lucide-react';
 import { useTexts } from '../../i18n/context.tsx';
-import type { PlainTextKey } from '../../i18n/texts.ts';
+import type { PlainTextKey, Translate } from '../../i18n/texts.ts';
 import { Spinner } from '../../parts/spinner.tsx';
 import type { EditorState } from './editor-store.ts';
 import css from './templates.module.css';
@@ -21,6 +21,11 @@ function standingOf({ phase, changed, fault }: State): Standing {
   if (!changed) return 'saved';
   if (fault === 'incomplete' || fault === 'offline') return fault;
   return fault ? 'failed' : 'saving';
+}
+
+/** Why something cannot begin that needs the template as the member sees it. */
+export function unsavedText(t: Translate, { phase }: Pick<State, 'phase'>): string {
+  return t(phase === 'conflict' ? 'templates.chooseVersion' : 'templates.notSavedYet');
 }
 
 /** Says beside the title how far the member's text has come. */

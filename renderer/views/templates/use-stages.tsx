@@ -6,6 +6,7 @@ import type { PlainTextKey, Translate } from '../../i18n/texts.ts';
 import { Confirmation } from '../../parts/dialog.tsx';
 import { boardFaultText } from '../boards/faults.ts';
 import { changeBoard, type Board } from './board.ts';
+import { unsavedText } from './standing.tsx';
 import type { WorkflowTemplateEditorStore } from './use-editor.ts';
 
 /** The cloud begins every board with these, which all colleagues would read. */
@@ -40,7 +41,7 @@ export function UseStagesDialog({ branchId, store, onClose }: UseStagesDialogPro
   const intent = useIntent();
   const migrate = async () => {
     // The cloud works on what it has.
-    if (!(await store.flush())) return t('templates.notSavedYet');
+    if (!(await store.flush())) return unsavedText(t, store.get());
     const { base } = store.get();
     if (!base) return null;
     const { revision: expectedRevision, contentHash: expectedContentHash } = base;
