@@ -150,6 +150,7 @@ export const tasks: Translation<typeof source> = {
   projectRefuses: 'In „{project}“ können Sie keine Aufgaben mehr anlegen. Wählen Sie ein anderes Projekt.',
   notOffered:
     'Die Aufgabe ist angelegt, konnte aber nicht angeboten werden und gehört noch Ihnen. Wählen Sie noch einmal, wer zuständig ist.',
+  about: '„{title}“: {text}',
   faults: {
     conflict: 'Jemand anderes hat diese Aufgabe gerade geändert. Sehen Sie nach und versuchen Sie es erneut.',
     forbidden: 'Sie dürfen diese Aufgabe nicht ändern.',

@@ -140,6 +140,7 @@ export const tasks = {
   needsCloud: 'This needs a connection',
   projectRefuses: 'You can no longer add tasks to “{project}”. Choose another project.',
   notOffered: 'The task was created, but it could not be offered and is still yours. Choose its owner again.',
+  about: '“{title}”: {text}',
   faults: {
     conflict: 'Somebody else has just changed this task. Look at it and try again.',
     forbidden: 'You cannot change this task.',

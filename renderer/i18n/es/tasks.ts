@@ -144,6 +144,7 @@ export const tasks: Translation<typeof source> = {
   projectRefuses: 'Ya no puedes añadir tareas a «{project}». Elige otro proyecto.',
   notOffered:
     'La tarea se ha creado, pero no se pudo ofrecer y sigue siendo tuya. Vuelve a elegir al responsable.',
+  about: '«{title}»: {text}',
   faults: {
     conflict: 'Otra persona acaba de cambiar esta tarea. Mírala e inténtalo de nuevo.',
     forbidden: 'No puedes cambiar esta tarea.',

@@ -150,6 +150,7 @@ export const tasks: Translation<typeof source> = {
   projectRefuses: 'Vous ne pouvez plus ajouter de tâches à « {project} ». Choisissez un autre projet.',
   notOffered:
     'La tâche est créée, mais n’a pas pu être proposée et reste la vôtre. Choisissez de nouveau son responsable.',
+  about: '« {title} » : {text}',
   faults: {
     conflict: 'Quelqu’un vient de modifier cette tâche. Regardez-la, puis réessayez.',
     forbidden: 'Vous ne pouvez pas modifier cette tâche.',

@@ -150,6 +150,7 @@ export const tasks: Translation<typeof source> = {
   projectRefuses: 'Je kunt geen taken meer toevoegen aan ‘{project}’. Kies een ander project.',
   notOffered:
     'De taak is gemaakt, maar kon niet worden aangeboden en is nog van jou. Kies opnieuw een eigenaar.',
+  about: '‘{title}’: {text}',
   faults: {
     conflict: 'Iemand anders heeft deze taak net gewijzigd. Bekijk de taak en probeer het opnieuw.',
     forbidden: 'Je mag deze taak niet wijzigen.',

@@ -150,6 +150,7 @@ export const tasks: Translation<typeof source> = {
   projectRefuses: 'Já não pode adicionar tarefas a «{project}». Escolha outro projeto.',
   notOffered:
     'A tarefa foi criada, mas não foi possível oferecê-la e continua a ser sua. Escolha de novo o responsável.',
+  about: '«{title}»: {text}',
   faults: {
     conflict: 'Outra pessoa acabou de alterar esta tarefa. Veja-a e tente de novo.',
     forbidden: 'Não pode alterar esta tarefa.',

@@ -14,7 +14,7 @@ export function Answer({ task, onOpen }: AnswerProps) {
   const { t } = useTexts();
   const steps = useTaskSteps();
   const run = (kind: 'accept_share' | 'decline_share') =>
-    void steps.runAndTell({ kind, taskId: task.id, expectedRevision: task.revision });
+    void steps.runAndTell({ kind, taskId: task.id, expectedRevision: task.revision }, task.title);
   if (may(task, 'accept_share')) {
     return (
       <>

@@ -1,6 +1,7 @@
 import type { DesktopApi } from '../../../bridge/desktop-api.ts';
 import type { NativeAttachmentSelection } from '../../../main/contracts/ipc/attachments.ts';
 import { ListenerSet } from '../../../main/contracts/values/listeners.ts';
+import { shownFileName } from '../../../main/contracts/values/text.ts';
 
 const MAX_FILES = 20;
 const MAX_FILE_BYTES = 50 * 1024 * 1024;
@@ -38,11 +39,16 @@ export class ChosenFiles {
   async add(files: readonly File[]): Promise<ChoiceFault | null> {
     if (this.#chosen.length + files.length > MAX_FILES) return { kind: 'tooMany' };
     const large = files.find(({ size }) => size > MAX_FILE_BYTES);
-    if (large) return { kind: 'tooLarge', name: large.name };
+    if (large) return { kind: 'tooLarge', name: shownFileName(large.name) };
     const added = files.map((file) => ({ file, key: crypto.randomUUID() }));
     this.#show([
       ...this.#chosen,
-      ...added.map(({ file, key }) => ({ key, name: file.name, byteSize: file.size, handle: null })),
+      ...added.map(({ file: { name, size }, key }) => ({
+        key,
+        name: shownFileName(name),
+        byteSize: size,
+        handle: null,
+      })),
     ]);
     const results = await Promise.all(added.map(({ file, key }) => this.#attach(file, key)));
     return results.every(Boolean) ? null : { kind: 'addFailed' };

@@ -30,3 +30,23 @@ test('each step gets its own answer, and a double click is one step', async () =
   expect(sent).toEqual(['start', 'cancel']);
   expect(answers).toEqual([null, null, expect.stringContaining('changed')]);
 });
+
+test('a notice names the task that it is about, and goes once the next step is taken', async () => {
+  let steps: TaskSteps | undefined;
+  const Row = () => {
+    steps = useTaskSteps();
+    return null;
+  };
+  let answer: unknown = refusal('conflict');
+  await showPage(<Row />, {
+    'tasks.execute': () => answer,
+    'tasks.load': () => value({ id: 't1' }),
+  });
+  const notices = () => document.querySelector('[role=region]')?.textContent;
+  const accept = { kind: 'accept_share', taskId: 't1', expectedRevision: 1 } as const;
+  await after(() => void steps?.runAndTell({ ...accept, kind: 'decline_share' }, 'Visit the shop'));
+  expect(notices()).toMatch(/^“Visit the shop”: Somebody else has just changed this task/);
+  answer = value({ id: 't1' });
+  await after(() => void steps?.runAndTell(accept));
+  expect(notices()).toBe('');
+});

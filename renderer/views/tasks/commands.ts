@@ -1,7 +1,9 @@
 import { useCallback, useState } from 'react';
 import type { TaskCommand } from '../../../main/contracts/product-api/tasks/commands.ts';
+import { RecentMap } from '../../../main/contracts/values/recent-map.ts';
 import { useRuntime } from '../../data/context.tsx';
 import { useIntent } from '../../data/intent.ts';
+import { useKept } from '../../data/kept.tsx';
 import { settle, type Fault, type Outcome } from '../../data/outcome.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import type { Translate } from '../../i18n/texts.ts';
@@ -32,6 +34,8 @@ interface Refusal {
   readonly again: boolean;
 }
 
+const MAX_REFUSALS = 100;
+
 /** Carries out one step after the other. A further click on the same one does nothing of its own. */
 export function useTaskSteps() {
   const { desktop, readings } = useRuntime();
@@ -40,6 +44,8 @@ export function useTaskSteps() {
   const showFiles = useShowFiles();
   const intent = useIntent();
   const repair = useRepair();
+  /** By task, what takes the notice away that something did not work. */
+  const refusals = useKept('task-refusals', () => new RecentMap<AbortController>(MAX_REFUSALS));
   const [running] = useState(() => new Map<string, Promise<Refusal | null>>());
   const [working, setWorking] = useState<TaskStep['kind'] | null>(null);
 
@@ -49,6 +55,7 @@ export function useTaskSteps() {
       const carryOut = async () => {
         await Promise.all(running.values());
         setWorking(step.kind);
+        if ('taskId' in step) refusals.get(step.taskId)?.abort();
         const outcome = await intent.carryOut(step, (id) => send(desktop.product, step, id));
         if (outcome.ok && outcome.value) {
           readings.put('tasks.load', { taskId: outcome.value.id }, outcome.value);
@@ -65,13 +72,13 @@ export function useTaskSteps() {
       running.set(key, attempted);
       return attempted;
     },
-    [desktop, readings, intent, running, t],
+    [desktop, readings, intent, refusals, running, t],
   );
   /** Returns why it did not work, for a place that can show it, else null. */
   const run = useCallback(async (step: TaskStep) => (await attempt(step))?.text ?? null, [attempt]);
-  /** For a step without such a place. */
+  /** For a step without such a place. The title is for a task that is not open: the notice would not say which one. */
   const runAndTell = useCallback(
-    async function start(step: TaskStep): Promise<void> {
+    async function start(step: TaskStep, title?: string): Promise<void> {
       const refusal = await attempt(step);
       if (!refusal) return;
       if (step.kind === 'accept_share' || step.kind === 'launch_agent' || step.kind === 'retry_agent') {
@@ -92,10 +99,17 @@ export function useTaskSteps() {
           });
         }
       }
-      const action = { label: t('common.retry'), run: () => void start(step) };
-      toast({ tone: 'critical', text: refusal.text, ...(refusal.again && { action }) });
+      const told = new AbortController();
+      if ('taskId' in step) refusals.touch(step.taskId, told);
+      const action = { label: t('common.retry'), run: () => void start(step, title) };
+      toast({
+        tone: 'critical',
+        text: title === undefined ? refusal.text : t('tasks.about', { title, text: refusal.text }),
+        ...(refusal.again && { action }),
+        until: told.signal,
+      });
     },
-    [attempt, repair, desktop, readings, showFiles, toast, t],
+    [attempt, refusals, repair, desktop, readings, showFiles, toast, t],
   );
   return { run, runAndTell, working };
 }

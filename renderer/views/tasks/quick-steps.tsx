@@ -62,7 +62,7 @@ function QuickSteps({ task, steps, onOpen, onAsk }: QuickStepsProps) {
     if (kind === 'complete' && ways?.length !== 0) onOpen(task);
     // No board's step can be reopened.
     else if (kind === 'complete' && task.workflowBoard) onAsk(task);
-    else void steps.runAndTell(stepOf(task, kind));
+    else void steps.runAndTell(stepOf(task, kind), task.title);
   };
   return quickSteps(task).map(({ kind, icon: Icon, label }) => (
     <IconButton
