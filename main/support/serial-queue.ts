@@ -39,9 +39,8 @@ export class KeyedQueue<Key = string> {
     return result;
   }
 
-  /** Without a key, whether any is. */
-  isBusy(key?: Key): boolean {
-    return key === undefined ? this.#last.size > 0 : this.#last.has(key);
+  isBusy(key: Key): boolean {
+    return this.#last.has(key);
   }
 
   /** Settles when everything queued so far has ended. */

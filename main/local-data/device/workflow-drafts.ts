@@ -6,8 +6,15 @@ import { SqliteDeviceStateRepository } from './state-store.ts';
 /** Where unsaved edits of workflow templates lie, and how large they may be. */
 export const WORKFLOW_DRAFTS = {
   namespace: 'workflow-template-drafts',
+  /** For what was typed in a long one since it was last written whole. */
+  journal: 'workflow-template-journal',
   limits: { maximumBytes: MAX_TEMPLATE_EDIT_BYTES, maximumKeys: 100_000, maximumDepth: 32 },
 } as const;
+
+export const DRAFT_LIMITS = [
+  [WORKFLOW_DRAFTS.namespace, WORKFLOW_DRAFTS.limits],
+  [WORKFLOW_DRAFTS.journal, WORKFLOW_DRAFTS.limits],
+] as const;
 
 /** For a thread of its own: gives it the device state in `file` for as long as it works on one draft. */
 export function withDraftState<Value>(
@@ -19,8 +26,7 @@ export function withDraftState<Value>(
     configureLocalDataConnection(connection);
     // Nobody else can write while SQLite parses the text to check it, or moves half of it to the disk and back.
     connection.exec(`${DURABLE_SETTINGS} PRAGMA ignore_check_constraints = ON; PRAGMA cache_size = -131072;`);
-    const limits = new Map([[WORKFLOW_DRAFTS.namespace, WORKFLOW_DRAFTS.limits]]);
-    return work(new SqliteDeviceStateRepository(connection, undefined, limits));
+    return work(new SqliteDeviceStateRepository(connection, undefined, new Map(DRAFT_LIMITS)));
   } finally {
     connection.close();
   }

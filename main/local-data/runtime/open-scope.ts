@@ -5,7 +5,7 @@ import { AutomationStore } from '../automations/store.ts';
 import { beginFirstLoad, isFirstLoadUnfinished, USUAL_SETTINGS } from '../cache/first-load.ts';
 import { SqliteLocalCacheRepository } from '../cache/repository.ts';
 import { SqliteDeviceStateRepository, type DeviceStateCodec } from '../device/state-store.ts';
-import { WORKFLOW_DRAFTS } from '../device/workflow-drafts.ts';
+import { DRAFT_LIMITS } from '../device/workflow-drafts.ts';
 import { CURRENT_LOCAL_DATA_SCHEMA_VERSION, applyLocalDataMigrations } from '../schema/cache-migrations.ts';
 import {
   checkedLocation,
@@ -30,7 +30,7 @@ const limits = (maximumBytes: number, maximumKeys: number): JsonLimits => ({
 
 /** Namespaces whose values are larger than device state usually is. */
 export const NAMESPACE_LIMITS: ReadonlyMap<string, JsonLimits> = new Map([
-  [WORKFLOW_DRAFTS.namespace, WORKFLOW_DRAFTS.limits],
+  ...DRAFT_LIMITS,
   ['local-search-checkpoints', limits(790_528, 20_000)],
   ['harness-pending-questions', limits(33_554_432, 5_000)],
   ['harness-session-ui', limits(12_582_912, 5_000)],

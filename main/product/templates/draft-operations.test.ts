@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, expect, test } from 'vitest';
+import { changesSince } from '../../contracts/product-api/templates/changes.ts';
 import type { WorkflowTemplateEditorView } from '../../contracts/product-api/templates/editors.ts';
 import { SqliteDeviceStateRepository, WORKFLOW_DRAFTS } from '../../local-data/device-state.ts';
 import { applyLocalDataMigrations } from '../../local-data/schema/cache-migrations.ts';
@@ -80,14 +81,45 @@ test('a long template is written beside everything else, in the order of the cal
   await expect(drafts('save', { base, draft: sent })).rejects.toThrow('The local recovery draft changed.');
 });
 
-test('what a window hands over after a long write is waited for too', async () => {
-  const operations = new DraftOperations(Date.now);
-  const drafts = operations.on(state, SCOPE);
+test('what is typed while a long template is being written survives a crash', async () => {
+  const drafts = new DraftOperations(Date.now).on(state, SCOPE);
   const base = template(7);
-  const later = { base, draft: called('Later', base), recoveryRevision: 1 };
-  void drafts('save', { base, draft: base }).then(() => setTimeout(() => void drafts('save', later), 400));
-  await operations.idle();
-  expect(await drafts('load', uuid(7))).toMatchObject({ draft: { title: 'Later' }, recoveryRevision: 2 });
+  const type = (title: string, recoveryRevision: number) =>
+    drafts('journal', { changes: changesSince(base, called(title, base)), recoveryRevision, isAhead: true });
+  const typed = async () => (await drafts('load', uuid(7), base))?.draft.title;
+  // Before the first write, during it, and during the second.
+  await type('A', 0);
+  expect(await typed()).toBe('A');
+  const write = drafts('save', { base, draft: called('AB', base), recoveryRevision: 1 });
+  await type('ABC', 2);
+  await write;
+  expect(await typed()).toBe('ABC');
+  // An entry from before the last write says nothing new.
+  await type('Old', 2);
+  expect(await typed()).toBe('ABC');
+});
+
+test('a long template is written whole once, and then only what changes', async () => {
+  const drafts = new DraftOperations(Date.now).on(state, SCOPE);
+  const base = template(8);
+  const address = {
+    scope: { kind: 'organization', scope: SCOPE },
+    namespace: WORKFLOW_DRAFTS.namespace,
+    key: uuid(8),
+  } as const;
+  await drafts('save', { base, draft: called('A', base) });
+  const written = state.get({ ...address, codec: localDraftCodec });
+  await drafts('save', { base, draft: called('AB', base), recoveryRevision: 1 });
+  await drafts('markPending', called('AB', base));
+  await drafts('acknowledge', called('AB', base), called('AB', template(8, 2)));
+  const saved = called('AB', template(8, 2));
+  expect(await drafts('load', uuid(8))).toEqual({ base: saved, draft: saved, recoveryRevision: 2 });
+  expect(state.get({ ...address, codec: localDraftCodec })).toEqual(written);
+
+  // A build that knows only the whole has been used meanwhile.
+  const older = { base: saved, draft: called('Older build', saved), recoveryRevision: 3 };
+  state.set({ ...address, codec: localDraftCodec, value: older, updatedAt: UPDATED });
+  expect(await new DraftOperations(Date.now).on(state, SCOPE)('load', uuid(8))).toEqual(older);
 });
 
 test('a purge takes away what is being written, and no later write brings it back', async () => {

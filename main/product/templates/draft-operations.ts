@@ -1,12 +1,14 @@
 import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
 import { isLongTemplate } from '../../contracts/product-api/templates/changes.ts';
 import type { WorkflowTemplateEditorView } from '../../contracts/product-api/templates/editors.ts';
-import type { LocalTemplateEdit } from '../../contracts/product-api/templates/local-draft.ts';
+import type {
+  LocalTemplateChanges,
+  LocalTemplateEdit,
+} from '../../contracts/product-api/templates/local-draft.ts';
 import { WORKFLOW_DRAFTS, type SqliteDeviceStateRepository } from '../../local-data/device-state.ts';
 import type { Clock } from '../../support/clock.ts';
 import { KeyedQueue } from '../../support/serial-queue.ts';
 import { TaskThread, threadBeside } from '../../support/threads.ts';
-import { sleep } from '../../support/wait.ts';
 import { WorkflowTemplateLocalDrafts, WorkflowTemplateRecoveryConflict } from './local-drafts.ts';
 
 type Operation = Exclude<keyof WorkflowTemplateLocalDrafts, symbol>;
@@ -27,8 +29,6 @@ export interface DraftTask {
 }
 
 const LONG_BYTES = 2_000_000;
-/** A window rests for half a second between two writes. */
-const HAND_OVER_MS = 700;
 
 /**
  * Works on the local drafts, on each template's in the order of the calls. A long one takes seconds to read, compare and
@@ -38,11 +38,14 @@ export class DraftOperations {
   readonly #now: Clock;
   readonly #queue = new KeyedQueue();
   readonly #thread: TaskThread | null;
+  /** For what is typed while the other thread is at work. */
+  readonly #journalThread: TaskThread | null;
 
   constructor(now: Clock) {
     this.#now = now;
     const entry = threadBeside(import.meta.url, 'local-drafts-thread');
     this.#thread = entry && new TaskThread(entry);
+    this.#journalThread = entry && new TaskThread(entry);
   }
 
   /** For the drafts of one member in one organization. */
@@ -57,35 +60,33 @@ export class DraftOperations {
     values: Values<Name>,
   ): Promise<Answer<Name>> {
     const branchId = branchOf(values[0]);
-    return this.#queue.run(`${scope.accountId}:${scope.organizationId}:${branchId}`, async () => {
+    const key = `${scope.accountId}:${scope.organizationId}:${branchId}`;
+    const isEntry = operation === 'journal';
+    return this.#queue.run(isEntry ? `${key}:journal` : key, async () => {
       const { file } = state;
-      if (file === null || this.#thread === null || !isLong(state, scope, branchId, values)) {
+      const thread = isEntry ? this.#journalThread : this.#thread;
+      if (file === null || thread === null || !(isEntry || isLong(state, scope, branchId, values))) {
         const drafts = new WorkflowTemplateLocalDrafts(state, scope, this.#now);
         return Reflect.apply(drafts[operation], drafts, values) as Answer<Name>;
       }
       const task: DraftTask = { file, scope, now: this.#now(), operation, values };
-      const answered = (await this.#thread.run(task)) as { readonly answer: Answer<Name> } | 'conflict';
+      const answered = (await thread.run(task)) as { readonly answer: Answer<Name> } | 'conflict';
       if (answered === 'conflict') throw new WorkflowTemplateRecoveryConflict();
       return answered.answer;
     });
   }
 
-  /**
-   * Settles once everything is on the disk. What is typed while a long draft is being written waits in its window, which
-   * hands it over after that.
-   */
-  async idle(): Promise<void> {
-    while (this.#queue.isBusy()) {
-      await this.#queue.idle();
-      await sleep(HAND_OVER_MS);
-    }
+  /** Settles once everything that was handed over is on the disk. */
+  idle(): Promise<void> {
+    return this.#queue.idle();
   }
 }
 
-type Subject = string | WorkflowTemplateEditorView | LocalTemplateEdit;
+type Subject = string | WorkflowTemplateEditorView | LocalTemplateEdit | LocalTemplateChanges;
 
 function branchOf(subject: Subject): string {
   if (typeof subject === 'string') return subject;
+  if ('changes' in subject) return subject.changes.branchId;
   return 'base' in subject ? subject.base.branchId : subject.branchId;
 }
 
@@ -93,10 +94,10 @@ function isLong(
   state: SqliteDeviceStateRepository,
   scope: LocalDataScope,
   key: string,
-  values: readonly (Subject | null)[],
+  values: readonly (Subject | null | undefined)[],
 ): boolean {
   const isGivenLong = values.some((value) => {
-    if (typeof value === 'string' || value === null) return false;
+    if (!value || typeof value === 'string' || 'changes' in value) return false;
     return 'base' in value ? [value.base, value.draft].some(isLongTemplate) : isLongTemplate(value);
   });
   const { namespace } = WORKFLOW_DRAFTS;

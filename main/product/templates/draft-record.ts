@@ -14,12 +14,16 @@ import type { JsonValue } from '../../contracts/values/json.ts';
 import type { DeviceStateCodec } from '../../local-data/device-state.ts';
 import { contentDigest } from './draft-content.ts';
 
-/** The last save that reached the cloud: by it a window that still edits the version before finds its way. */
-interface DraftAcknowledgement {
+/** What was sent to the cloud. */
+export interface DraftSubmission {
   readonly submittedRevision: number;
   readonly submittedContentHash: string;
   readonly submittedDigest: string;
   readonly submittedNodes: readonly PinnedNode[];
+}
+
+/** The last save that reached the cloud: by it a window that still edits the version before finds its way. */
+interface DraftAcknowledgement extends DraftSubmission {
   readonly committedRevision: number;
   readonly committedContentHash: string;
 }
@@ -58,28 +62,36 @@ function decodeRecord(value: unknown, schemaVersion: number): LocalDraftRecord {
   return { ...edit, acknowledgement: parseAcknowledgement(acknowledgement) };
 }
 
-function parseAcknowledgement(value: unknown): DraftAcknowledgement {
+const INVALID = 'Invalid workflow draft acknowledgement.';
+const isHash = (value: unknown): value is string =>
+  typeof value === 'string' && SHA256_HEX_PATTERN.test(value);
+
+export function parseSubmission(value: unknown): DraftSubmission {
   const given = isPlainRecord(value) ? value : {};
-  const { submittedRevision, committedRevision, submittedNodes } = given;
-  const digests = ['submittedContentHash', 'submittedDigest', 'committedContentHash'].map(
-    (key) => given[key],
-  );
+  const { submittedRevision, submittedContentHash, submittedDigest, submittedNodes } = given;
   const isValid =
     isWholeNumberWithin(submittedRevision, 1, Infinity) &&
-    isWholeNumberWithin(committedRevision, submittedRevision, Infinity) &&
-    digests.every((digest) => typeof digest === 'string' && SHA256_HEX_PATTERN.test(digest)) &&
+    isHash(submittedContentHash) &&
+    isHash(submittedDigest) &&
     Array.isArray(submittedNodes) &&
     submittedNodes.length <= MAX_TEMPLATE_TASKS;
-  if (!isValid) throw new TypeError('Invalid workflow draft acknowledgement.');
-  const [submittedContentHash, submittedDigest, committedContentHash] = digests as [string, string, string];
+  if (!isValid) throw new TypeError(INVALID);
   return {
     submittedRevision,
     submittedContentHash,
     submittedDigest,
     submittedNodes: submittedNodes.map(parseNode),
-    committedRevision,
-    committedContentHash,
   };
+}
+
+export function parseAcknowledgement(value: unknown): DraftAcknowledgement {
+  const submission = parseSubmission(value);
+  const { committedRevision, committedContentHash } = value as Record<string, unknown>;
+  const isValid =
+    isWholeNumberWithin(committedRevision, submission.submittedRevision, Infinity) &&
+    isHash(committedContentHash);
+  if (!isValid) throw new TypeError(INVALID);
+  return { ...submission, committedRevision, committedContentHash };
 }
 
 function parseNode(value: unknown): PinnedNode {
@@ -88,10 +100,7 @@ function parseNode(value: unknown): PinnedNode {
   return { id, taskBranch: taskBranch === null ? null : parseTemplateBranchPin(taskBranch) };
 }
 
-export function acknowledgementOf(
-  submitted: WorkflowTemplateEditorView,
-  committed: WorkflowTemplateEditorView,
-): DraftAcknowledgement {
+export function submissionOf(submitted: WorkflowTemplateEditorView): DraftSubmission {
   return {
     submittedRevision: submitted.revision,
     submittedContentHash: submitted.contentHash,
@@ -100,6 +109,15 @@ export function acknowledgementOf(
     submittedNodes: submitted.nodes
       .filter(({ id }) => NODE_ID_PATTERN.test(id))
       .map(({ id, taskBranch }) => ({ id, taskBranch })),
+  };
+}
+
+export function acknowledgementOf(
+  submitted: WorkflowTemplateEditorView,
+  committed: WorkflowTemplateEditorView,
+): DraftAcknowledgement {
+  return {
+    ...submissionOf(submitted),
     committedRevision: committed.revision,
     committedContentHash: committed.contentHash,
   };

@@ -138,11 +138,13 @@ export class CloudTemplateService {
   ): Promise<ProductResult<WorkflowTemplateLocalDraft | UntouchedLocalDraft>> {
     return this.#run(async (active) => {
       const drafts = this.#expectedDrafts(active, expectedScope);
-      if (selection === 'unsaved') return this.#given.giveEdit(await drafts('loadUnsaved', branchId));
-      const saved = this.#sources.saved(branchId, active);
+      const isNeeded = selection !== 'unsaved' || (await drafts('isJournaled', branchId));
+      const saved = isNeeded ? this.#sources.saved(branchId, active) : null;
       const view =
         saved && workflowTemplateView(saved.template, await this.#sources.mayEdit(saved.branch, active));
-      return this.#given.giveEdit(await drafts('loadOffline', branchId, view));
+      return this.#given.giveEdit(
+        await drafts(selection === 'unsaved' ? 'loadUnsaved' : 'loadOffline', branchId, view),
+      );
     });
   }
 
@@ -152,7 +154,9 @@ export class CloudTemplateService {
   ): Promise<ProductResult<null>> {
     return this.#run(async (active) => {
       try {
-        await this.#expectedDrafts(active, expectedScope)('save', this.#given.wholeEdit(state));
+        const drafts = this.#expectedDrafts(active, expectedScope);
+        if ('changes' in state && state.isAhead) await drafts('journal', state);
+        else await drafts('save', this.#given.wholeEdit(state));
         return null;
       } catch (error) {
         if (!(error instanceof WorkflowTemplateRecoveryConflict)) throw error;
@@ -196,7 +200,7 @@ export class CloudTemplateService {
     await this.#sources.assertEditable(branch, active);
     const isConsistent = isSameVersion(current, branch);
     const drafts = this.#localDrafts(active);
-    const draft = isSameVersion(current, given) ? given : await drafts('followUp', given);
+    const draft = isSameVersion(current, given) ? given : await drafts('followUp', given, current);
     if (isConsistent && (await isSaved(draft, current, () => drafts('isPending', draft)))) {
       drafts('acknowledge', draft, current).catch(() => undefined);
       return this.#given.settle(sent, given, current);

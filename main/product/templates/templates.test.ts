@@ -175,6 +175,26 @@ test('a save whose answer got lost is not made twice, and edits made meanwhile g
   expect(requiresSaveRetry).toBeUndefined();
 });
 
+test('a lost answer and later edits make no stranger of the member, whose next window sends both', async () => {
+  const branchId = await newWorkflow('Lost post');
+  const base = await open(desk, branchId);
+  const draft = { ...base, ...steps(2) };
+  await valueOf(keep(desk, { base, draft }));
+  const online = desk.network.fetch;
+  desk.network.fetch = async (...request) => {
+    const answer = await online(...request);
+    if (!String(request[0]).endsWith('/save_workflow_template_draft')) return answer;
+    throw new TypeError('fetch failed');
+  };
+  expect(await save(desk, draft)).toMatchObject({ issue: 'offline' });
+  desk.network.fetch = online;
+  await valueOf(keep(desk, { base, draft: { ...draft, title: 'Later' }, recoveryRevision: 1 }));
+  const found = await kept(desk, branchId);
+  const saved = await valueOf(save(desk, found.draft));
+  expect(saved).toMatchObject({ title: 'Later', revision: base.revision + 2 });
+  expect(await kept(desk, branchId)).toEqual({ base: saved, draft: saved, recoveryRevision: 2 });
+});
+
 test.each([
   ['is answered late', false],
   ['arrives after it was given up', true],

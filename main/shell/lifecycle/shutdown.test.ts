@@ -57,8 +57,6 @@ async function shutDown(reason: string, answers: Record<string, () => unknown> =
 const firstCalls = (calls: readonly string[]) => [...new Set(calls)];
 
 const STOP_ORDER = [
-  // What a window still hands over can only come while it is heard.
-  'product.templateDraftsKept',
   'closeIpc',
   'harness.recovery.dispose',
   'learning.guide.closeAll',
@@ -88,6 +86,7 @@ const STOP_ORDER = [
   'harness.stopCleanups',
   'agentData.stop',
   'updates.stop',
+  'product.templateDraftsKept',
   'cloud.shutdown',
   'stopRecordingEntries',
   'engine.stop',

@@ -2,7 +2,6 @@ import { drainAgents, EXECUTION_DRAIN_MS } from '../../composition/shutdown.ts';
 import type { RecordDiagnostic } from '../../contracts/diagnostics/events.ts';
 import { deadlineSignal } from '../../support/deadline.ts';
 import { nameSteps, runEveryStep } from '../../support/run-steps.ts';
-import { settlesWithin } from '../../support/wait.ts';
 import type { LifePort } from '../../../platform/ports.ts';
 import { diagnosticErrorDetails } from '../diagnostics/error-details.ts';
 import type { MemberPreferences } from '../startup/prepare.ts';
@@ -13,8 +12,6 @@ import type { SingleInstance } from './single-instance.ts';
 import type { ProductWindowOpenCoordinator } from './window-opening.ts';
 
 const ENGINE_STOP_MS = 5_000;
-/** A long template takes some seconds to write, twice when its window holds more. */
-const TYPED_TEXT_MS = 15_000;
 
 interface ShutdownOptions {
   readonly life: Pick<LifePort, 'exit' | 'quit'>;
@@ -149,9 +146,6 @@ export function registerShutdownTasks(options: ShutdownTaskOptions): void {
 
 /** Nothing new may begin, and what agents are doing gets a moment to end. */
 async function drainExecution({ state, record }: ShutdownTaskOptions, reason: string): Promise<void> {
-  // As long as windows can still be heard.
-  const typed = state.application?.product.templateDraftsKept();
-  if (typed) await settlesWithin(typed, TYPED_TEXT_MS);
   closeIpc(state);
   const agents = await state.agents?.stopLoading();
   if (!agents) return;

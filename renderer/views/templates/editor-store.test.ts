@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ProductMethods } from '../../../bridge/desktop-api.ts';
+import type { LocalTemplateChanges } from '../../../main/contracts/product-api/templates/local-draft.ts';
 import { Readings } from '../../data/readings.ts';
 import type { WorkflowTemplate } from './content.ts';
 import type { KeptEdit } from './editor-store.ts';
@@ -107,6 +108,37 @@ test('what is typed while a long template is being kept is saved with it', async
   await vi.advanceTimersByTimeAsync(10_000);
   expect(store.get()).toMatchObject({ changed: false, base: { title: 'Second' } });
   expect(save).toHaveBeenCalledOnce();
+});
+
+test('what is typed while a long template is being kept goes ahead, and counts for the next write', async () => {
+  const step = { id: 's', title: 'Roast', description: '', instructions: 'Roast slowly. '.repeat(80_000) };
+  const long = { ...VIEW, nodes: [step] } as unknown as WorkflowTemplate;
+  const ahead: unknown[] = [];
+  const methods = {
+    'library.workflowTemplate.localLoad': () => Promise.resolve(answer(null)),
+    'library.workflowTemplate.localSave': ({ state }: { readonly state: LocalTemplateChanges }) => {
+      if (state.isAhead) ahead.push([state.recoveryRevision, state.changes.title, state.changes.nodes]);
+      return new Promise((resolve) => setTimeout(() => resolve(answer(null)), state.isAhead ? 5 : 2_000));
+    },
+  } as never as ProductMethods;
+  const store = createWorkflowEditor({
+    branchId: 'b',
+    methods,
+    readings: new Readings(methods),
+    scope: 'me:acme',
+  });
+  store.received(long);
+  for (const title of ['A', 'AB', 'ABC']) {
+    await vi.advanceTimersByTimeAsync(100);
+    store.edited(called(title), false);
+  }
+  await vi.advanceTimersByTimeAsync(100);
+  const unchanged = [{ id: 's' }];
+  expect(ahead).toEqual([
+    [0, 'A', unchanged],
+    [1, 'AB', unchanged],
+    [1, 'ABC', unchanged],
+  ]);
 });
 
 test('what is taken back during a save does not return with the next window', async () => {

@@ -64,6 +64,11 @@ export function createWorkflowEditor({
         const state = changes ? { changes, ...standing } : { base, draft, ...standing };
         return settle(methods['library.workflowTemplate.localSave']({ state, expectedScope }));
       }),
+    journal: ({ base, draft, ...standing }) => {
+      if (!isLongTemplate(draft) || !isSameVersion(base, draft)) return null;
+      const state = { changes: changesSince(base, draft), ...standing, isAhead: true as const };
+      return settle(methods['library.workflowTemplate.localSave']({ state, expectedScope }));
+    },
     isSame: isSameWorkflow,
     isComplete: isCompleteWorkflow,
     rebase: rebaseWorkflow,
@@ -94,6 +99,7 @@ function createTaskEditor({ branchId, methods, readings }: Place): TaskTemplateE
     },
     loadKept: () => Promise.resolve(NOTHING_KEPT),
     keep: () => Promise.resolve(NOTHING_KEPT),
+    journal: () => null,
     isSame: isSameTask,
     isComplete: isCompleteTask,
     rebase: rebaseTask,

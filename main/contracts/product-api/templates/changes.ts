@@ -6,10 +6,14 @@ import type {
 
 const LONG_CHARACTERS = 1_000_000;
 
+type Step = WorkflowTemplateChanges['nodes'][number];
+
+const isChanged = (step: Step): step is WorkflowTemplateNodeDraft => 'title' in step;
+
 /** Whether sending, comparing or storing the template takes so long that others would notice. */
-export function isLongTemplate({ nodes }: Pick<WorkflowTemplateEditorView, 'nodes'>): boolean {
+export function isLongTemplate({ nodes }: { readonly nodes: readonly Step[] }): boolean {
   let length = 0;
-  for (const { description, instructions } of nodes) length += description.length + instructions.length;
+  for (const step of nodes) if (isChanged(step)) length += step.description.length + step.instructions.length;
   return length > LONG_CHARACTERS;
 }
 
@@ -32,7 +36,7 @@ export function withChanges(
   changes: WorkflowTemplateChanges,
 ): WorkflowTemplateEditorView | null {
   const before = new Map(base.nodes.map((step) => [step.id, step]));
-  const nodes = changes.nodes.flatMap((step) => ('title' in step ? step : (before.get(step.id) ?? [])));
+  const nodes = changes.nodes.flatMap((step) => (isChanged(step) ? step : (before.get(step.id) ?? [])));
   return nodes.length === changes.nodes.length ? { ...changes, nodes } : null;
 }
 

@@ -2,6 +2,8 @@ import { isPlainRecord } from '../../values/records.ts';
 import {
   ProductContractError,
   asRecord,
+  exactly,
+  named,
   nullable,
   optional,
   parseBoolean,
@@ -31,6 +33,8 @@ export type WorkflowTemplateLocalDraft = LocalTemplateEdit | null;
 /** The same of a long template whose saved version the runtime has given to the window, and still holds. */
 export interface LocalTemplateChanges extends Omit<LocalTemplateEdit, 'base' | 'draft'> {
   readonly changes: WorkflowTemplateChanges;
+  /** Sent ahead of the whole edit, which takes seconds to write, so that a crash meanwhile takes nothing away. */
+  readonly isAhead?: true;
 }
 /** Stands for a copy that says no more than the saved template. */
 export type UntouchedLocalDraft = Required<Pick<LocalTemplateEdit, 'recoveryRevision'>>;
@@ -76,15 +80,24 @@ export function parseKeptLocalDraft(value: unknown): LocalTemplateEdit {
   return edit;
 }
 
-const readChanges = record({ changes: parseIncompleteTemplateChanges, ...standing });
+const readChanges = record({
+  changes: parseIncompleteTemplateChanges,
+  isAhead: optional(named('local draft order', exactly(true))),
+  ...standing,
+});
 
-/** What a window may send to be kept. */
-export function parseSentLocalDraft(value: unknown): LocalTemplateEdit | LocalTemplateChanges {
-  if (!isPlainRecord(value) || !Object.hasOwn(value, 'changes')) return parseKeptLocalDraft(value);
-  const { changes, requiresSaveRetry = false, recoveryRevision } = readChanges(value);
+export function parseLocalTemplateChanges(value: unknown): LocalTemplateChanges {
+  const { changes, isAhead, requiresSaveRetry = false, recoveryRevision } = readChanges(value);
   return {
     changes,
+    ...(isAhead && { isAhead }),
     ...(recoveryRevision !== undefined && { recoveryRevision }),
     ...(requiresSaveRetry && { requiresSaveRetry }),
   };
+}
+
+/** What a window may send to be kept. */
+export function parseSentLocalDraft(value: unknown): LocalTemplateEdit | LocalTemplateChanges {
+  const isWhole = !isPlainRecord(value) || !Object.hasOwn(value, 'changes');
+  return isWhole ? parseKeptLocalDraft(value) : parseLocalTemplateChanges(value);
 }
