@@ -19,6 +19,12 @@ export function useLibraryCommand() {
       const outcome: Outcome<Result> = await intent.carryOut(command, (id) =>
         settle(desktop.product['library.execute']({ command }, id)),
       );
+      const accepts = command.kind === 'accept_share' || command.kind === 'resolve_workflow_share';
+      if (accepts && !outcome.ok && outcome.fault === 'not_found') {
+        // The template has been deleted. The offer would wait for ever.
+        const decline = { kind: 'ignore_share', shareId: command.shareId } as const;
+        await settle(desktop.product['library.execute']({ command: decline }, crypto.randomUUID()));
+      }
       void readings.reloadAll('library.list');
       void readings.reloadAll('library.sharesPage');
       if (outcome.ok) return { fault: null, value: outcome.value };

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { after, click, showPage, value } from '../../testing/page.tsx';
+import { after, click, refusal, showPage, value } from '../../testing/page.tsx';
 import { ReceivedShares } from './received.tsx';
 
 const OFFER = {
@@ -34,4 +34,21 @@ test.each([
   items = [];
   await after(accepted.resolve);
   expect(onOpen).toHaveBeenCalledTimes(opened);
+});
+
+test('an offer goes once it turns out that its template was deleted', async () => {
+  let items = [{ ...OFFER, family: null }];
+  await showPage(<ReceivedShares type={null} onOpen={() => undefined} />, {
+    'library.sharesPage': () => value({ items, nextCursor: null }),
+    'library.execute'({ command }: { readonly command: { readonly kind: string } }) {
+      if (command.kind === 'accept_share') return refusal('not_found');
+      items = [];
+      return value({ id: 's1' });
+    },
+    'dependencies.execute': () => refusal('not_found'),
+  });
+  await click('Accept');
+  await after(() => undefined);
+  expect(document.body.textContent).toContain('It is no longer there.');
+  expect(document.body.textContent).not.toContain('Letter');
 });
