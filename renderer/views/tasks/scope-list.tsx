@@ -25,24 +25,26 @@ export function ScopeList({ scope, narrowing, list, panel, onClear, onNew }: Sco
   const { t } = useTexts();
   const { quick, question } = useQuickSteps(panel.open);
   const today = localDay(useNow());
-  const [doneFolded, setDoneFolded] = useState(true);
+  const [folded, setFolded] = useState({ usual: true, search: false });
   const asked = useDelayed(narrowing, 120);
+  // What somebody looks for may be done already. Completed tasks cannot be filtered by template.
+  const isSearch = scope === 'open' && asked.search.trim() !== '' && asked.template === null;
+  const doneFolded = isSearch ? folded.search : folded.usual;
   const { sections, states, reload } = useTaskSections(sectionQueries(scope, asked, today, doneFolded));
   const groups = taskGroups(scope, states, {
     label: (group) => t(`tasks.groups.${group}`),
     onMore: (id, failed) => (failed ? reload() : sections.readMore(id)),
     doneFolded,
-    onFoldDone: () => setDoneFolded(!doneFolded),
-    // Completed tasks cannot be filtered by template.
+    onFoldDone: () => setFolded({ ...folded, [isSearch ? 'search' : 'usual']: !doneFolded }),
   }).filter(({ id }) => id !== 'done' || asked.template === null);
 
-  const open = states.filter(({ id }) => scope !== 'open' || id !== 'completed');
-  const isEmpty = open.every(({ tasks, more }) => tasks.length === 0 && !more) && doneFolded;
-  const fault = open.find((state) => state.fault && state.fault !== 'saved')?.fault;
+  const counted = states.filter(({ id }) => isSearch || scope !== 'open' || id !== 'completed');
+  const isEmpty = counted.every(({ tasks, more }) => tasks.length === 0 && !more) && doneFolded === !isSearch;
+  const fault = counted.find((state) => state.fault && state.fault !== 'saved')?.fault;
   if (isEmpty && fault && fault !== 'saved') {
     return <Failure title={t('tasks.listFailed')} text={faultText(t, fault)} onRetry={reload} />;
   }
-  if (isEmpty && open.some(({ loading }) => loading)) return <SkeletonRows count={12} />;
+  if (isEmpty && counted.some(({ loading }) => loading)) return <SkeletonRows count={12} />;
   if (isEmpty && isNarrowed(narrowing)) {
     return (
       <Empty

@@ -84,7 +84,7 @@ export function StatusCard({ task, steps }: { readonly task: Task; readonly step
         </h3>
       )}
       {card.quotes && (
-        <LastWords task={task} kind={card.quotes}>
+        <LastWords task={task} kind={card.quotes} since={session?.createdAt}>
           {card.quotes === 'result' && text}
         </LastWords>
       )}

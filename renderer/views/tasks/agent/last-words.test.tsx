@@ -32,10 +32,18 @@ test.each([
     'Version A or B?',
   ],
   ['without any the card says what to do', 'result', null, [], 'Look at it.'],
-] as const)('%s', async (_case, kind, result, items, shown) => {
+  [
+    'as it does after those of a run that was reset',
+    'result',
+    null,
+    COMMENTS,
+    'Look at it.',
+    '2026-10-14T09:00:00Z',
+  ],
+] as const)('%s', async (_case, kind, result, items, shown, since: string = '2026-10-14T07:00:00Z') => {
   await showPage(
     <ChatsProvider>
-      <LastWords task={{ id: 't1', result } as Task} kind={kind}>
+      <LastWords task={{ id: 't1', result } as Task} kind={kind} since={since}>
         Look at it.
       </LastWords>
     </ChatsProvider>,

@@ -22,14 +22,18 @@ export function isAgentReply({ kind, sessionName }: TaskCommentView): boolean {
 interface LastWordsProps {
   readonly task: Task;
   readonly kind: 'result' | 'question';
+  /** When the run's chat began, if it lies on this computer: what came before was said in a run that was reset. */
+  readonly since: string | undefined;
   /** Shown where the agent has said nothing. */
   readonly children?: ReactNode;
 }
 
 /** How the agent's result or question begins. Its latest reply holds what the task itself does not. */
-export function LastWords({ task, kind, children }: LastWordsProps) {
+export function LastWords({ task, kind, since, children }: LastWordsProps) {
   const { value } = useReading('tasks.comments', { taskId: task.id, page: FIRST_COMMENTS });
-  const words = (kind === 'result' && task.result) || value?.items.find(isAgentReply)?.body;
+  const reply = value?.items.find(isAgentReply);
+  const isOld = reply && since !== undefined && Date.parse(reply.createdAt) < Date.parse(since);
+  const words = (kind === 'result' && task.result) || (isOld ? null : reply?.body);
   if (!words) return children;
   return (
     <div className={css.lastWords}>
