@@ -255,18 +255,24 @@ test('a series that is made, ended or deleted changes in the weeks that were alr
   expect([...counts, await nextWeek()]).toEqual([0, 1, 0, 7, 0]);
 });
 
-test('days that cannot be read do not pass for free ones because others of their week are known', async () => {
-  const { ask, control, address, idle, changes } = await mailDesk('mara');
-  const events = [9, 33].map((hour) => ({ title: 'Visit', start: at(hour), end: at(hour + 1) }));
-  await control.calendar('google', address, events);
-  await ask('listEvents', { from: at(0), to: at(24) });
+test('days that cannot be read do not pass for free ones because others beside them are known', async () => {
+  const { ask, control, idle, changes } = await mailDesk('mara');
+  const [saturday, weekend] = [132, 160].map((to) => ({ from: at(120), to: at(to) }));
+  await ask('listEvents', saturday);
   const tool = 'google_calendar_list_events';
   await control.fail({ path: GATEWAY, tool, times: 20, action: { kind: 'close', when: 'before' } });
-  changes.length = 0;
-  expect((await ask('listEvents', WEEK)).filter(({ title }) => title === 'Visit')).toHaveLength(1);
-  await idle();
-  expect(changes).toContainEqual(expect.objectContaining({ scope: 'calendar' }));
-  await expect(ask('listEvents', WEEK)).rejects.toThrow();
+  const isAnnounced = async (work: () => Promise<unknown>) => {
+    changes.length = 0;
+    await work();
+    await idle();
+    return changes.some(({ scope }) => scope === 'calendar');
+  };
+  // What is known shows at once, and the page is told to ask again.
+  expect(await isAnnounced(() => ask('listEvents', weekend))).toBe(true);
+  await expect(ask('listEvents', weekend)).rejects.toThrow();
+  await control.reset();
+  expect(await isAnnounced(() => ask('refresh', { scope: 'calendar' }))).toBe(true);
+  expect(await ask('listEvents', weekend)).toEqual([]);
 });
 
 test('a week that was read while the clock was ahead is read again once the clock is right', async () => {

@@ -30,6 +30,8 @@ const CALENDAR_PALETTE = [
 
 export const calendarGone = () => new MailCalendarError('not_found', 'This calendar is gone.');
 
+const runKey = (calendarId: string, { from, to }: CalendarRange) => `events:${calendarId}:${from}:${to}`;
+
 interface ShownCalendar {
   readonly connection: MailCalendarConnection;
   readonly calendar: StoredCalendar;
@@ -41,7 +43,7 @@ export class CalendarSync {
   /** What the Calendar page last asked for. */
   #lastRange: CalendarRange | null = null;
   #edits = 0;
-  /** The calendars and ranges of which only a part is stored, and the rest could not be read. */
+  /** The runs that could not read the rest of a range of which only a part is stored. */
   readonly #unread = new Set<string>();
 
   constructor(context: ServiceContext) {
@@ -86,14 +88,14 @@ export class CalendarSync {
     const missing: ShownCalendar[] = [];
     for (const shown of visible) {
       const { id, accountId } = shown.calendar;
-      const key = `${id}:${range.from}:${range.to}`;
       const syncedAt = calendars.windowSyncedAt(id, range);
       const isPartial = syncedAt === null;
-      if (!calendars.windowOverlaps(id, range) || (isPartial && this.#unread.has(key))) missing.push(shown);
+      if (!calendars.windowOverlaps(id, range) || (isPartial && this.#unread.has(runKey(id, range))))
+        missing.push(shown);
       else if (context.isStale(syncedAt, CALENDAR_STALE_MS)) {
         const reading = this.#syncEvents(shown, range, { announce: true }).catch((error: unknown) => {
           if (isPartial) {
-            this.#unread.add(key);
+            this.#unread.add(runKey(id, range));
             // The page asks again, and learns that the other days are not free but unknown.
             context.emit('calendar', accountId);
           }
@@ -218,7 +220,8 @@ export class CalendarSync {
   ): Promise<void> {
     const context = this.#context;
     const { accounts, calendars } = context.store;
-    return context.track(`events:${calendar.id}:${range.from}:${range.to}`, async () => {
+    const key = runKey(calendar.id, range);
+    return context.track(key, async () => {
       let events;
       let edits;
       // An answer from before the member's change would undo it in the copy.
@@ -231,7 +234,10 @@ export class CalendarSync {
       calendars.replaceEvents(calendar.id, range, events, context.now());
       accounts.markSynced('calendar', calendar.accountId, context.now());
       const hasChanged = !isDeepStrictEqual(before, calendars.events([calendar.id], range));
-      if (hasChanged && (announce || before.length > 0)) context.emit('calendar', calendar.accountId);
+      // The page may still say that these days are not known.
+      const wasUnread = this.#unread.delete(key);
+      if (wasUnread || (hasChanged && (announce || before.length > 0)))
+        context.emit('calendar', calendar.accountId);
     });
   }
 }
