@@ -249,6 +249,20 @@ test('no link in the copy leads a download, a removal or an upload outside it', 
   ]);
 });
 
+test('a folder that the member deletes stays away until a colleague puts something into it', async () => {
+  const { sync, here, cloud } = await setUp('sharepoint', { 'old/in/a.txt': 'a' });
+  mkdirSync(path.join(cloud, 'empty'));
+  await sync();
+  expect(readdirSync(here).toSorted()).toEqual(['empty', 'old']);
+  for (const name of ['empty', 'old']) rmSync(path.join(here, name), { recursive: true });
+  await sync();
+  await sync();
+  expect(readdirSync(here)).toEqual([]);
+  writeFiles(cloud, { 'old/b.txt': 'b' });
+  await sync();
+  expect(filesIn(here)).toEqual({ 'old/b.txt': 'b' });
+});
+
 test('files below an unreadable folder do not count as deleted', async () => {
   const { sync, here, notices } = await setUp('sharepoint', { 'in/a.txt': 'a' });
   await sync();

@@ -109,7 +109,10 @@ export class ProjectCloudCopy implements StoredCopy {
     const names = await readdir(this.root).catch(ignoreMissing);
     if (names === undefined) {
       // Whoever deletes the whole copy wants the space back, and has not deleted each of the project's files.
-      for (const { local: _local, ...item } of state.items) state.set(item);
+      for (const { local: _local, ...item } of state.items) {
+        if (item.folder) state.delete(item.path);
+        else state.set(item);
+      }
       state.save();
     } else if (!this.isListed && names.length > 0) {
       // Left by an earlier installation. Were these files sent, what was deleted since would come back for everybody.

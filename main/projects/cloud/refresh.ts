@@ -23,10 +23,16 @@ export async function refresh(operation: Operation, wholeProjectBytes: number): 
   const blocked: string[] = [];
   for (const [path, entry] of listing) {
     if (isBelowAny(path, blocked)) continue;
-    const { local, removedHere } = record(operation, path, entry);
     if (entry.folder) {
-      if (!(await attempt(operation, path, () => folder.ensureFolder(path)))) blocked.push(path);
-    } else if (local) {
+      // One that the member has deleted comes back only with a file.
+      const isDeletedHere = state.get(path) !== undefined && (await folder.isFree(path));
+      if (isDeletedHere || (await attempt(operation, path, () => folder.ensureFolder(path))))
+        record(operation, path, entry);
+      else blocked.push(path);
+      continue;
+    }
+    const { local, removedHere } = record(operation, path, entry);
+    if (local) {
       const isOutdated = local.version !== entry.version && (await folder.isUnchanged(path, local));
       if (isOutdated) await downloadFile(operation, path, entry);
     } else if (removedHere === undefined && (isWhole || isChatContext(path, entry.size))) {
