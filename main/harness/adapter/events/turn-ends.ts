@@ -45,7 +45,7 @@ export async function failureReported(
   // A run that nobody stopped was not cancelled: it broke off.
   const status = isManual ? failureKind : 'failed';
   const finished = finishTurn(context, sessionId, status, { errorCode });
-  return [...(await savedAtRest(context, sessionId)), finished];
+  return [...(await savedAtRest(context, sessionId, true)), finished];
 }
 
 async function idleReported(
@@ -87,14 +87,14 @@ async function idleReported(
   const announced = turns.ended(sessionId);
   if (announced || !(stopped || isActive)) {
     if (announced) questions.finish(sessionId);
-    return [...replayed, ...(await savedAs(context, sessionId, restingState(announced)))];
+    return [...replayed, ...(await savedAtRest(context, sessionId))];
   }
   const status = stopped ? 'cancelled' : succeeded() ? 'completed' : 'failed';
   // Marked before the waits below, so that a send that returns meanwhile does not save "running" over it.
   const finished = finishTurn(context, sessionId, status, { namePrompt });
   questions.finish(sessionId);
   await toolApprovals.clear(sessionId);
-  return [...replayed, ...(await savedAtRest(context, sessionId)), finished];
+  return [...replayed, ...(await savedAtRest(context, sessionId, true)), finished];
 }
 
 /** An idle engine with an open approval or question has not ended its turn. */
@@ -136,14 +136,18 @@ async function savedAs(
 }
 
 /** The member is told of a turn's end also when it cannot be saved, as on a full disk; that follows once it can. */
-async function savedAtRest(context: AdapterContext, sessionId: string): Promise<HarnessEvent[]> {
+async function savedAtRest(
+  context: AdapterContext,
+  sessionId: string,
+  finished = false,
+): Promise<HarnessEvent[]> {
   const state = restingState(context.turns.ended(sessionId));
   try {
-    return await savedAs(context, sessionId, state, true);
+    return await savedAs(context, sessionId, state, finished);
   } catch (error) {
     context.report('saveState', error);
     const binding = await context.bindings.require(sessionId);
-    void saveRestLater(context, sessionId);
+    if (finished) void saveRestLater(context, sessionId);
     return [sessionUpserted({ ...binding, state })];
   }
 }
