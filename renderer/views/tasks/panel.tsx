@@ -1,4 +1,5 @@
 import {
+  useEffect,
   useLayoutEffect,
   useRef,
   useState,
@@ -17,6 +18,7 @@ import { useTexts } from '../../i18n/context.tsx';
 import { Fold } from '../../parts/fold.tsx';
 import shared from '../../parts/panel.module.css';
 import { PanelBar } from '../../parts/panel.tsx';
+import { useSidePanel } from '../../parts/side-panel.tsx';
 import { Failure, SkeletonRows } from '../../parts/states.tsx';
 import { ChatTimeline } from './agent/chats.tsx';
 import { Handoff } from './agent/handoff.tsx';
@@ -55,6 +57,9 @@ export function TaskPanel({ taskId, known, ref, onOpen, onClose }: TaskPanelProp
     ? ({ view: task.workflowBoard ? 'monitor' : 'workflows', workflowId: task.workflowId } as const)
     : undefined;
   const focus = usePanelFocus();
+  const closeFile = useSidePanel().close;
+  // A file that was opened here would lie over the next task.
+  useEffect(() => closeFile, [closeFile, taskId]);
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== 'Escape' || event.defaultPrevented) return;
     event.preventDefault();
