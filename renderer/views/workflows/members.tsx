@@ -1,5 +1,5 @@
 import { X } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import type { WorkflowMember } from '../../../main/contracts/product-api/workflows/views.ts';
 import { useAccount } from '../../app/account.tsx';
 import { useIsOffline } from '../../data/context.tsx';
@@ -40,18 +40,23 @@ export function MembersDialog({ title, members, mayManage, fault, onChange, onCl
   const editable = mayManage && !offline;
   const search = useNameSearch(members?.length ?? 0, t('people.search'));
   const { shown, hiddenCount, addresses } = useFoundPeople(members, search.typed);
+  const list = useRef<HTMLUListElement>(null);
   const change = async (id: string, before: Role | null, role: Role | null) => {
     if (changing !== null) return;
     setChanging(id);
     setRefusal(await onChange(id, before, role));
     setChanging(null);
   };
+  // Whoever was removed takes the focused button along.
+  useEffect(() => {
+    if (document.activeElement === document.body) list.current?.focus();
+  }, [members?.length]);
   const problem = refusal ?? (members ? null : fault);
   return (
     <Dialog title={title} width={480} onClose={onClose}>
       {search.field}
       {members ? (
-        <ul className={css.members}>
+        <ul ref={list} className={css.members} tabIndex={-1}>
           {shown.map((member) => (
             <li key={member.id} aria-busy={changing === member.id}>
               <PersonMark person={member} size={28} />
