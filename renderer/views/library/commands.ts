@@ -19,7 +19,9 @@ export function useLibraryCommand() {
       const outcome: Outcome<Result> = await intent.carryOut(command, (id) =>
         settle(desktop.product['library.execute']({ command }, id)),
       );
-      const accepts = command.kind === 'accept_share' || command.kind === 'resolve_workflow_share';
+      // With a target, it may be the member's own version that is missing.
+      const accepts =
+        command.kind === 'accept_share' || (command.kind === 'resolve_workflow_share' && !command.target);
       if (accepts && !outcome.ok && outcome.fault === 'not_found') {
         // The template has been deleted. The offer would wait for ever.
         const decline = { kind: 'ignore_share', shareId: command.shareId } as const;

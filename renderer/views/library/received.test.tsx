@@ -52,3 +52,39 @@ test('an offer goes once it turns out that its template was deleted', async () =
   expect(document.body.textContent).toContain('It is no longer there.');
   expect(document.body.textContent).not.toContain('Letter');
 });
+
+test('an offer stays when only the member’s own version was deleted', async () => {
+  const sent: string[] = [];
+  await showPage(<ReceivedShares type={null} onOpen={() => undefined} />, {
+    'library.sharesPage': () =>
+      value({
+        items: [
+          {
+            ...OFFER,
+            family: {
+              ...OFFER.family,
+              matches: [{ branchId: 'b1', title: 'Mine', revision: 1, contentHash: 'e'.repeat(64) }],
+            },
+          },
+        ],
+        nextCursor: null,
+      }),
+    'library.execute'({ command }: { readonly command: { readonly kind: string } }) {
+      sent.push(command.kind);
+      return refusal('not_found');
+    },
+  });
+  await click('Accept');
+  await click('What happens');
+  const options = () => Array.from(document.querySelectorAll<HTMLElement>('[role=option]'));
+  await after(() =>
+    options()
+      .find(({ textContent }) => textContent === 'Replace mine')
+      ?.click(),
+  );
+  const accept = [...document.querySelectorAll('button')].findLast(
+    ({ textContent }) => textContent === 'Accept',
+  );
+  await after(() => accept?.click());
+  expect(sent).toEqual(['resolve_workflow_share']);
+});
