@@ -22,7 +22,8 @@ afterAll(() => {
   rmSync(folder, { recursive: true });
 });
 
-const limits = new Map([[WORKFLOW_DRAFTS.namespace, WORKFLOW_DRAFTS.limits]]);
+const { namespace, journal } = WORKFLOW_DRAFTS;
+const limits = new Map([namespace, journal].map((name) => [name, WORKFLOW_DRAFTS.limits]));
 const state = new SqliteDeviceStateRepository(connection, undefined, limits);
 
 /** Long enough for a thread. */
@@ -120,6 +121,22 @@ test('a long template is written whole once, and then only what changes', async 
   const older = { base: saved, draft: called('Older build', saved), recoveryRevision: 3 };
   state.set({ ...address, codec: localDraftCodec, value: older, updatedAt: UPDATED });
   expect(await new DraftOperations(Date.now).on(state, SCOPE)('load', uuid(8))).toEqual(older);
+});
+
+test('a draft that was long, then short, and is long again is still kept', async () => {
+  const drafts = new DraftOperations(Date.now).on(state, SCOPE);
+  const written = (word: string, repeats: number, revision = 1) => {
+    const view = template(9, revision);
+    return { ...view, nodes: view.nodes.map((step) => ({ ...step, instructions: word.repeat(repeats) })) };
+  };
+  const base = written('Short. ', 1);
+  const [sent, saved] = [written('Half. ', 11_000), written('Half. ', 11_000, 2)];
+  await drafts('save', { base, draft: written('Long. ', 20_000) });
+  await drafts('save', { base, draft: sent, recoveryRevision: 1 });
+  await drafts('acknowledge', sent, saved);
+  const longer = written('Longer. ', 15_000, 2);
+  await drafts('save', { base: saved, draft: longer, recoveryRevision: 2 });
+  expect(await drafts('load', uuid(9))).toEqual({ base: saved, draft: longer, recoveryRevision: 3 });
 });
 
 test('a purge takes away what is being written, and no later write brings it back', async () => {

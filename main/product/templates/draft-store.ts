@@ -87,20 +87,33 @@ export class DraftStore {
   }
 
   delete(branchId: string): void {
-    for (const { scope, namespace, key } of [this.#address(branchId), this.#laterAddress(branchId)]) {
-      this.#state.delete(scope, namespace, key);
-    }
+    const { scope, namespace, key } = this.#address(branchId);
+    this.#state.delete(scope, namespace, key);
+    this.#deleteChanges(branchId);
+  }
+
+  #deleteChanges(branchId: string): void {
+    const { scope, namespace, key } = this.#laterAddress(branchId);
+    this.#state.delete(scope, namespace, key);
   }
 
   #writeWhole(found: StoredDraft | null, value: LocalDraftRecord): boolean {
     const { branchId } = value.base;
     const updatedAt = timestamp(this.#now);
     const record = { ...this.#address(branchId), codec: localDraftCodec, value, updatedAt };
-    if (!this.#state.replace(record, found?.whole.updatedAt ?? null)) return false;
     const whole = { ...record, schemaVersion: localDraftCodec.schemaVersion };
     const later = laterChanges(whole, value);
-    if (later) this.#recent.touch(this.#recentKey(branchId), whole);
-    return later === null || this.#writeChanges(later);
+    const write = () => this.#state.replace(record, found?.whole.updatedAt ?? null);
+    if (later === null) {
+      return this.#state.transaction(() => {
+        // With them, a thread that still holds the long draft before this one would take that for the newest.
+        this.#deleteChanges(branchId);
+        return write();
+      });
+    }
+    if (!write()) return false;
+    this.#recent.touch(this.#recentKey(branchId), whole);
+    return this.#writeChanges(later);
   }
 
   #writeChanges(value: LaterChanges): boolean {
