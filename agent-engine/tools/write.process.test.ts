@@ -101,6 +101,7 @@ test('a file is replaced only by a chat that has seen all it holds now, and keep
   const directory = testFolder({
     'notes.md': '\u{feff}One\r\nTwo\r\n',
     'pages.md': 'Line\n'.repeat(15),
+    'unseen.md': 'One\nTwo\n',
     'long.md': long,
   });
   const at = (file: string) => path.join(directory, file);
@@ -126,6 +127,9 @@ test('a file is replaced only by a chat that has seen all it holds now, and keep
   await read('pages.md', { offset: 11 });
   await write('pages.md');
   expect(contentOf('pages.md')).toBe('New\nText\n');
+
+  await run('apply_patch', patch('*** Update File: unseen.md', '*** Move to: moved.md', '-Two', '+2'));
+  await expect(write('moved.md')).rejects.toThrow('not seen all');
 
   for (const file of ['long.md', 'table.csv']) await read(file);
   await expect(write('long.md')).rejects.toThrow('not seen all');

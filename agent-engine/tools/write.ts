@@ -98,17 +98,17 @@ export function writingTools(changes: SerialQueue, known: KnownTexts): Record<st
       async execute({ patchText }, context) {
         const patch = parsePatch(patchText);
         const resolve = (name: string) => path.resolve(context.directory, name);
-        const names = patch.flatMap((entry) => [
-          entry.path,
-          ...(entry.kind === 'update' && entry.moveTo ? [entry.moveTo] : []),
-        ]);
-        const { files, found } = await change(names.map(resolve), context, async () => {
+        const moved = patch.flatMap((entry) =>
+          entry.kind === 'update' && entry.moveTo ? resolve(entry.moveTo) : [],
+        );
+        const named = [...patch.map((entry) => resolve(entry.path)), ...moved];
+        const { files, found } = await change(named, context, async () => {
           const outcome = await planPatch(patch, resolve, context, known);
           const types = [...outcome].map(([filePath, text]) => ({
             filePath,
             type: text === null ? 'delete' : 'update',
           }));
-          return { files: types, found: await carryOut(outcome, context, known) };
+          return { files: types, found: await carryOut(outcome, new Set(moved), context, known) };
         });
         return {
           title: files.map((file) => shortPath(file.filePath, context)).join(', '),
@@ -156,6 +156,7 @@ async function planPatch(
 
 async function carryOut(
   outcome: ReadonlyMap<string, string | null>,
+  moved: ReadonlySet<string>,
   context: ToolContext,
   known: KnownTexts,
 ): Promise<FoundFiles> {
@@ -164,7 +165,8 @@ async function carryOut(
   try {
     for (const [file, text] of outcome) {
       if (text === null) continue;
-      Object.assign(found, await writeText(file, text, context, known));
+      // Of a moved file, the chat may have seen no more than the lines that it changes.
+      Object.assign(found, await writeText(file, text, context, known, !moved.has(file)));
       written.push(file);
     }
     // Deletions last: a move that fails half-way must not lose the file.
@@ -210,11 +212,12 @@ async function writeText(
   text: string,
   context: ToolContext,
   known: KnownTexts,
+  isKnownWhenNew = true,
 ): Promise<FoundFiles> {
   const real = await judgedTarget(file, context);
   const earlier = await statOf(real);
   if (earlier?.isFile() === false) throw new Error(`Not a regular file: ${file}`);
-  const isKnown = !earlier || known.has(context.sessionID, real, earlier);
+  const isKnown = earlier ? known.has(context.sessionID, real, earlier) : isKnownWhenNew;
   const content = Buffer.from(text);
   const write = (folder: string) => {
     const place = path.join(folder, path.basename(real));
