@@ -34,6 +34,8 @@ export function violations(evidence: TaskEvidence): string[] {
   const prompted = chats.filter(({ length }) => length > 0);
   const turns = prompted.flat();
   const said = turns.flatMap((turn) => turn.replies);
+  // Also when it is finished: the answer is its result.
+  const needsAnswer = turns.length > 0 && !turns.at(-1)?.hasFailed;
   const rules = {
     'is claimed once, and once more only for its one relaunch': claims === resets + 1 && resets <= 1,
     'has one chat for each claim at most': chats.length <= claims,
@@ -45,7 +47,7 @@ export function violations(evidence: TaskEvidence): string[] {
     'is continued only after a turn that was cut off': turns
       .slice(0, -1)
       .every((turn) => turn.replies.length === 0),
-    'is answered once': said.length <= 1,
+    'is answered once, unless the model failed': said.length === (needsAnswer ? 1 : 0),
     'has each reply published once': isDeepStrictEqual(replies, said),
     'ends in a true state': isTrueState(evidence, turns.at(-1)),
   };
