@@ -16,6 +16,9 @@ const [png, jpeg, webp] = [
 /** As cameras write it: the header holds a small picture of its own. */
 const photo = Buffer.concat([jpeg.subarray(0, 2), segment(0xe1, jpeg), jpeg.subarray(2)]);
 
+/** Phones append one to a photo. Any bytes may stand in it, also those that begin a picture. */
+const FILM = Buffer.from('ftypmp42\xff\xda', 'latin1');
+
 function segment(marker: number, content: Buffer): Buffer {
   const head = Buffer.from([0xff, marker, 0, 0]);
   head.writeUInt16BE(content.length + 2, 2);
@@ -29,7 +32,7 @@ test.each([
   ['image/webp', webp],
 ])('%s is known by its content, and only while it is whole', (type, bytes) => {
   expect(nativeMediaType(bytes)).toBe(type);
-  expect(nativeMediaType(Buffer.concat([bytes, Buffer.from('appended')]))).toBe(type);
+  expect(nativeMediaType(Buffer.concat([bytes, FILM]))).toBe(type);
   for (const share of [0, 0.5, 0.9]) {
     expect(nativeMediaType(bytes.subarray(0, bytes.length * share))).toBeUndefined();
   }
