@@ -37,7 +37,7 @@ export class DraftJournal {
     this.#now = now;
   }
 
-  type(value: LocalTemplateChanges): void {
+  noteTyped(value: LocalTemplateChanges): void {
     const address = this.#address(value.changes.branchId);
     // The disk may be busy with the whole draft for seconds.
     this.#state.withoutSync(() =>
@@ -69,13 +69,12 @@ export class DraftJournal {
     return this.#state.get({ ...this.#address(branchId), codec: TYPED })?.value ?? null;
   }
 
-  send(branchId: string, value: DraftSubmission): void {
+  noteSent(branchId: string, value: DraftSubmission): void {
     const address = this.#address(`${branchId}:sent`);
     this.#state.set({ ...address, codec: SENT, value, updatedAt: timestamp(this.#now) });
   }
 
-  /** The last that was sent. */
-  sent(branchId: string): DraftSubmission | null {
+  lastSent(branchId: string): DraftSubmission | null {
     return this.#state.get({ ...this.#address(`${branchId}:sent`), codec: SENT })?.value ?? null;
   }
 

@@ -98,7 +98,7 @@ export class WorkflowTemplateLocalDrafts {
 
   /** Quick also for a long template, of which the next `save` writes the whole. */
   journal(changes: LocalTemplateChanges): void {
-    this.#journal.type(changes);
+    this.#journal.noteTyped(changes);
   }
 
   /** Whether a save of this version went to the cloud and was never answered. */
@@ -117,7 +117,7 @@ export class WorkflowTemplateLocalDrafts {
 
   /** Before a save goes to the cloud: should its answer be lost, the next start knows to send it again. */
   markPending(draft: View): void {
-    ignoringFailure(() => this.#journal.send(draft.branchId, submissionOf(draft)));
+    ignoringFailure(() => this.#journal.noteSent(draft.branchId, submissionOf(draft)));
     this.#note(draft, (stored) => ({
       ...stored,
       // A window may save what it never kept here.
@@ -143,7 +143,7 @@ export class WorkflowTemplateLocalDrafts {
 
   /** What the cloud has may be the member's own last save, whose answer was lost. */
   #acknowledgeOwn(current: View): void {
-    const sent = this.#journal.sent(current.branchId);
+    const sent = this.#journal.lastSent(current.branchId);
     if (!sent) return;
     const { submittedRevision: revision, submittedContentHash: contentHash, submittedNodes } = sent;
     const pins = new Map(submittedNodes.map(({ id, taskBranch }) => [id, taskBranch]));
@@ -182,7 +182,10 @@ function editOf(
   saved: View | null,
 ): LocalTemplateEdit | null {
   const base = [stored?.base, saved].find((view) => view && isSameVersion(view, changes));
-  if (base) return { base, draft: withChanges(base, changes) ?? base };
+  if (base) {
+    const draft = withChanges(base, changes);
+    return draft && { base, draft };
+  }
   // The save before them has arrived, and no window has learned of it.
   const submitted = stored && submittedFrom(changes, stored);
   const draft = submitted && withChanges(stored.base, changes);
