@@ -1,6 +1,7 @@
-import { useRef } from 'react';
+import { useRef, type ReactNode } from 'react';
 import { expect, test, vi } from 'vitest';
-import { after, control, showPage, type, value } from '../../../testing/page.tsx';
+import { useRuntime } from '../../../data/context.tsx';
+import { after, click, control, showPage, type, value } from '../../../testing/page.tsx';
 import { ChatsProvider, useChats } from '../state/context.tsx';
 import { prompt, TestRuntime } from '../testing/runtime.ts';
 import { Composer } from './composer.tsx';
@@ -63,6 +64,34 @@ test.each([
   expect(onSend.mock.calls).toEqual(sent.map((text) => [text]));
   expect(document.body.textContent).not.toContain(EARLY);
   expect(control<HTMLTextAreaElement>('Message').value).toBe(changes.at(-1) ?? 'Order the bags');
+});
+
+test('a message that found no model does not go out by itself once there is one', async () => {
+  const none = Promise.withResolvers<unknown>();
+  let catalog = none.promise;
+  const onSend = vi.fn();
+  const Reload = () => {
+    const { readings } = useRuntime();
+    return <button onClick={() => void readings.reloadAll('chat.catalog')}>Reload</button>;
+  };
+  const pageWith = (box: ReactNode) => (
+    <ChatsProvider>
+      {box}
+      <EarlyMessages />
+      <Reload />
+    </ChatsProvider>
+  );
+  const answers = { 'chat.catalog': () => catalog };
+  const { show } = await showPage(pageWith(<Box onSend={onSend} />), answers, new TestRuntime().desktop);
+  await type('Message', 'Order the bags');
+  const enter = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true });
+  await after(() => control('Message').dispatchEvent(enter));
+  await show(pageWith(null));
+  await after(() => none.resolve(value({ models: [], skills: [] })));
+  catalog = Promise.resolve(value({ models: [MODEL], skills: [] }));
+  await click('Reload');
+  await after(() => undefined);
+  expect(onSend).not.toHaveBeenCalled();
 });
 
 test('a space typed after a chosen name is the one that the name has brought', async () => {

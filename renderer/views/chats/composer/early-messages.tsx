@@ -45,23 +45,23 @@ export function EarlyMessages() {
   const messages = useCell(useEarlyMessages());
   return [...messages].map(
     ([record, message], index) =>
-      message.isAway && <Departure key={index} record={record} message={message} />,
+      message.isAway && <AwayMessage key={index} record={record} message={message} />,
   );
 }
 
-function Departure({ record, message }: { readonly record: ChatRecord; readonly message: EarlyMessage }) {
+function AwayMessage({ record, message }: { readonly record: ChatRecord; readonly message: EarlyMessage }) {
   const { t } = useTexts();
   const messages = useEarlyMessages();
   const draft = withoutLostFiles(useCell(record).draft, useChats().fileNames);
-  const { choice } = useModelChoice(draft, message.chatModelId);
-  const depart = useEffectEvent(() => {
-    if (!choice) return;
+  const { choice, isReading } = useModelChoice(draft, message.chatModelId);
+  const send = useEffectEvent(() => {
+    // Without any model it stays in its box, and does not go out by itself much later.
     put(messages, record, null);
+    if (!choice) return;
     message.send({ ...draft, ...choice, text: draft.text.trim() || t('chats.composer.filesOnly') });
   });
-  const isReady = choice !== null;
   useEffect(() => {
-    if (isReady) depart();
-  }, [isReady]);
+    if (!isReading) send();
+  }, [isReading]);
   return null;
 }
