@@ -20,14 +20,14 @@ const pagesUntil = (brokenAt: number) => ({
 });
 
 test.each([
-  ['colleagues who stand after all members', 80, Infinity, 10, ''],
-  ['a part of many colleagues', 20, Infinity, 30, 'There are more; type a name.'],
-  ['nobody when all are members', 90, Infinity, 0, 'Nobody else was found.'],
-])('the search for people finds %s', async (_, knownCount, brokenAt, foundCount, note) => {
+  ['colleagues who stand after all members', 80, 10, ''],
+  ['a part of many colleagues', 20, 30, 'There are more; type a name.'],
+  ['nobody when all are members', 90, 0, 'Nobody else was found.'],
+])('the search for people finds %s', async (_, knownCount, foundCount, note) => {
   const known = new Set(people.slice(0, knownCount).map(({ id }) => id));
   await showPage(
     <PeopleSearch label="Search" known={known} onChoose={() => undefined} />,
-    pagesUntil(brokenAt),
+    pagesUntil(Infinity),
   );
   await after(() => undefined);
   expect(document.querySelectorAll('li')).toHaveLength(foundCount);

@@ -28,7 +28,6 @@ test('a version that is kept as a copy can be told from the other one', async ()
     'library.taskTemplate.save': save,
   });
   await click('Keep mine as a copy');
-  await vi.waitFor(() => expect(save).toHaveBeenCalled());
   await after(() => undefined);
   expect(onCopied).toHaveBeenCalledWith('b2');
   expect(save.mock.lastCall?.[0].draft).toMatchObject({ branchId: 'b2', title: 'Answer a complaint (copy)' });

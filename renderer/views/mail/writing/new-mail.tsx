@@ -46,10 +46,10 @@ export function useNewMail(accounts: readonly MailAccount[], current: MailAccoun
     else void replace().then((text) => text !== null && toast({ tone: 'warning', text }));
   };
 
-  const home = accounts.find(({ id }) => id === draft?.accountId);
-  // Its mailbox has gone. Only the member may let the letter leave from another one.
-  const isAway = isBegun && !home;
-  const account = isAway ? { ...current, id: draft.accountId } : (home ?? current);
+  const chosen = accounts.find(({ id }) => id === draft?.accountId);
+  // Only the member may let the letter leave from another one.
+  const isMailboxGone = isBegun && !chosen;
+  const account = isMailboxGone ? { ...current, id: draft.accountId } : (chosen ?? current);
   const letter = { ...(draft ?? blankLetter(account.id)), accountId: account.id };
   const { isWaiting, notes } = useResumedForward({
     draftKey: DRAFT_KEY,
@@ -74,12 +74,14 @@ export function useNewMail(accounts: readonly MailAccount[], current: MailAccoun
         className={css.dialog}
         onClose={close}
       >
-        {(accounts.length > 1 || isAway) && letter.mode === 'new' && (
+        {(accounts.length > 1 || isMailboxGone) && letter.mode === 'new' && (
           <Select
             label={t('mail.account')}
             value={letter.accountId}
             options={[
-              ...(isAway ? [{ value: letter.accountId, label: t('connectors.status.available') }] : []),
+              ...(isMailboxGone
+                ? [{ value: letter.accountId, label: t('connectors.status.available') }]
+                : []),
               ...accounts.map((one) => ({ value: one.id, label: accountName(one) })),
             ]}
             onChange={(accountId) => setDraft({ ...letter, accountId })}
@@ -97,7 +99,7 @@ export function useNewMail(accounts: readonly MailAccount[], current: MailAccoun
             close();
           }}
         >
-          {isAway && <Note>{t('mail.faults.notConnected')}</Note>}
+          {isMailboxGone && <Note>{t('mail.faults.notConnected')}</Note>}
           {notes}
           {draftWarning}
         </Composer>
