@@ -32,8 +32,8 @@ interface EditorPorts<View> {
   /** Who asks for the "unsaved" has the saved version already. */
   readonly loadKept: (selection?: 'unsaved') => Promise<Outcome<KeptEdit<View> | KeptCount | null>>;
   readonly keep: (edit: KeptEdit<View>) => Promise<Outcome<null>>;
-  /** For an edit that takes long to keep: what changed is safe at once. Null when there is no need. */
-  readonly journal: (edit: KeptEdit<View>) => Promise<unknown> | null;
+  /** For an edit that takes long to keep: hands over what changed, which is safe even when the window closes next. */
+  readonly journal: (edit: KeptEdit<View>) => void;
   /** Whether two versions differ in nothing that a member wrote. */
   readonly isSame: (left: View, right: View) => boolean;
   /** A template without a title stays on this computer until it has one. */
@@ -85,8 +85,6 @@ export class TemplateEditorStore<View extends TemplateVersion> {
   #uncertain: View | null = null;
   #keeping: Promise<void> | null = null;
   #unkept = false;
-  #isJournaling = false;
-  #unjournaled = false;
   #nextKeep: ReturnType<typeof setTimeout> | undefined;
   #restUntil = 0;
   #recoveryRevision = 0;
@@ -289,21 +287,11 @@ export class TemplateEditorStore<View extends TemplateVersion> {
   /** One write at a time, and always the newest text. A long template rests in between, so that typing stays smooth. */
   #persist(): void {
     this.#unkept = true;
-    this.#unjournaled = true;
-    if (!this.#isJournaling) void this.#journal();
+    const { base, draft } = this.#state;
+    // It counts for the write that comes after the one that is under way.
+    const recoveryRevision = this.#recoveryRevision + (this.#keeping ? 1 : 0);
+    if (base && draft) this.#ports.journal({ base, draft, recoveryRevision });
     this.#keepSoon();
-  }
-
-  /** One entry at a time. It counts for the write that comes after the one that is under way. */
-  async #journal(): Promise<void> {
-    this.#isJournaling = true;
-    while (this.#unjournaled) {
-      this.#unjournaled = false;
-      const { base, draft } = this.#state;
-      const recoveryRevision = this.#recoveryRevision + (this.#keeping ? 1 : 0);
-      if (base && draft) await this.#ports.journal({ base, draft, recoveryRevision });
-    }
-    this.#isJournaling = false;
   }
 
   #keepSoon(): void {

@@ -65,9 +65,9 @@ export function createWorkflowEditor({
         return settle(methods['library.workflowTemplate.localSave']({ state, expectedScope }));
       }),
     journal: ({ base, draft, ...standing }) => {
-      if (!isLongTemplate(draft) || !isSameVersion(base, draft)) return null;
+      if (!isLongTemplate(draft) || !isSameVersion(base, draft)) return;
       const state = { changes: changesSince(base, draft), ...standing, isAhead: true as const };
-      return settle(methods['library.workflowTemplate.localSave']({ state, expectedScope }));
+      void settle(methods['library.workflowTemplate.localSave']({ state, expectedScope }));
     },
     isSame: isSameWorkflow,
     isComplete: isCompleteWorkflow,
@@ -99,7 +99,7 @@ function createTaskEditor({ branchId, methods, readings }: Place): TaskTemplateE
     },
     loadKept: () => Promise.resolve(NOTHING_KEPT),
     keep: () => Promise.resolve(NOTHING_KEPT),
-    journal: () => null,
+    journal: () => undefined,
     isSame: isSameTask,
     isComplete: isCompleteTask,
     rebase: rebaseTask,
