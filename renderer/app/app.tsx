@@ -6,12 +6,12 @@ import { KeptProvider } from '../data/kept.tsx';
 import { TextsProvider } from '../i18n/context.tsx';
 import { CHOSEN_LANGUAGE_KEY } from '../i18n/languages.ts';
 import type { Texts } from '../i18n/texts.ts';
+import { Loadable, useLoadable } from '../parts/loadable.tsx';
 import { RecoveryProvider } from '../parts/recovery.tsx';
 import { ToastProvider } from '../parts/toasts.tsx';
 import { EarlyMessages } from '../views/chats/composer/early-messages.tsx';
 import { ChatsProvider } from '../views/chats/state/context.tsx';
 import { RecordingProvider } from '../views/meetings/recording.tsx';
-import { SignIn } from '../views/sign-in/sign-in.tsx';
 import type { SignInState } from '../views/sign-in/steps.ts';
 import { FirstStart } from '../views/start/first-start.tsx';
 import { TaskAgentsProvider } from '../views/tasks/agent/context.tsx';
@@ -57,6 +57,15 @@ export function App({ desktop, reports, texts }: AppProps) {
   );
 }
 
+const signIn = new Loadable(async () => ({
+  default: (await import('../views/sign-in/sign-in.tsx')).SignIn,
+}));
+
+/** Most windows begin signed in, and need nothing of it. */
+function Entrance({ state }: { readonly state: SignInState }) {
+  return useLoadable(signIn, { state }) ?? <FirstStart />;
+}
+
 /** Start, sign-in or the signed-in window: where the member stands decides. */
 function Door() {
   const reports = use(ReportsContext);
@@ -67,7 +76,7 @@ function Door() {
     return (
       <DefaultAppearance>
         <Boundary onError={onError}>
-          {state.kind === 'loading' ? <FirstStart /> : <SignIn state={state as SignInState} />}
+          {state.kind === 'loading' ? <FirstStart /> : <Entrance state={state as SignInState} />}
         </Boundary>
         <VersionGate />
       </DefaultAppearance>
