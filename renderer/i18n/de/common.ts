@@ -23,6 +23,7 @@ export const common: Translation<typeof source> = {
   previousMonth: 'Voriger Monat',
   panelWidth: 'Breite der Seitenspalte',
   nextMonth: 'Nächster Monat',
+  createdBefore: '„{title}“ gibt es bereits. Prüfen Sie, ob Ihre letzten Änderungen enthalten sind.',
   notKept: 'Ihre Eingabe geht bei einem Neustart von Ostrel verloren.',
   pasteCut: 'Ihr Text wurde gekürzt: Dieses Feld fasst {count} Zeichen.',
   faults: {

@@ -20,6 +20,7 @@ export const common = {
   previousMonth: 'Previous month',
   panelWidth: 'Width of the panel',
   nextMonth: 'Next month',
+  createdBefore: '“{title}” already exists. Check whether it has your last changes.',
   notKept: 'What you typed is lost if Ostrel restarts.',
   pasteCut: 'Your text was cut: this field holds {count} characters.',
   faults: {

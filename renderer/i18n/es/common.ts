@@ -23,6 +23,7 @@ export const common: Translation<typeof source> = {
   previousMonth: 'Mes anterior',
   panelWidth: 'Ancho del panel',
   nextMonth: 'Mes siguiente',
+  createdBefore: '«{title}» ya existe. Comprueba si incluye tus últimos cambios.',
   notKept: 'Lo que has escrito se pierde si Ostrel se reinicia.',
   pasteCut: 'Se ha recortado el texto: en este campo caben {count} caracteres.',
   faults: {

@@ -23,6 +23,7 @@ export const common: Translation<typeof source> = {
   previousMonth: 'Mois précédent',
   panelWidth: 'Largeur du panneau',
   nextMonth: 'Mois suivant',
+  createdBefore: '« {title} » existe déjà. Vérifiez que vos dernières modifications y figurent.',
   notKept: 'Votre saisie sera perdue si Ostrel redémarre.',
   pasteCut: 'Votre texte a été coupé : ce champ contient au plus {count} caractères.',
   faults: {

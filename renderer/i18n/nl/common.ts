@@ -23,6 +23,7 @@ export const common: Translation<typeof source> = {
   previousMonth: 'Vorige maand',
   panelWidth: 'Breedte van het paneel',
   nextMonth: 'Volgende maand',
+  createdBefore: '‘{title}’ bestaat al. Kijk of je laatste wijzigingen erin staan.',
   notKept: 'Wat je hebt getypt, gaat verloren als Ostrel opnieuw start.',
   pasteCut: 'Je tekst is ingekort: in dit veld passen {count} tekens.',
   faults: {

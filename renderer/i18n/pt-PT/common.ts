@@ -23,6 +23,7 @@ export const common: Translation<typeof source> = {
   previousMonth: 'Mês anterior',
   panelWidth: 'Largura do painel',
   nextMonth: 'Mês seguinte',
+  createdBefore: '«{title}» já existe. Verifique se inclui as suas últimas alterações.',
   notKept: 'O que escreveu perde-se se o Ostrel reiniciar.',
   pasteCut: 'O texto foi cortado: este campo leva {count} caracteres.',
   faults: {

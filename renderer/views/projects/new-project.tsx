@@ -6,12 +6,15 @@ import { useDraft } from '../../app/drafts.tsx';
 import { useRuntime } from '../../data/context.tsx';
 import { useKeptState } from '../../data/kept.tsx';
 import { useIntent } from '../../data/intent.ts';
+import { settle } from '../../data/outcome.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
 import { Dialog, DialogActions, DialogForm, Refusal } from '../../parts/dialog.tsx';
 import { TextArea, TextField } from '../../parts/field.tsx';
 import { focusView } from '../../parts/focus.ts';
+import { useToast } from '../../parts/toasts.tsx';
 import { CloudButton } from '../tasks/cloud-button.tsx';
+import { projectFaultText } from './commands.ts';
 import { settleFolderCall } from './folder-calls.ts';
 import { FolderField } from './folder-field.tsx';
 import { IconChoice } from './icon-choice.tsx';
@@ -33,6 +36,7 @@ export function NewProject({ onCreated, onClose }: NewProjectProps) {
   const { t } = useTexts();
   const { desktop, readings } = useRuntime();
   const intent = useIntent();
+  const toast = useToast();
   const { draft, setDraft, clearDraft, draftWarning } = useDraft('new-project', DraftSchema, () => ({
     name: '',
     suggestedName: '',
@@ -51,23 +55,43 @@ export function NewProject({ onCreated, onClose }: NewProjectProps) {
     setRefusal(null);
     const workspace = { kind: 'existing_folder', workspaceHandleId: folder.workspaceHandleId } as const;
     const { icon, brief } = draft;
-    const command = {
-      kind: 'create',
-      name,
-      icon,
-      brief,
-      memoryEnabled: true,
-      workspace,
-      members: [],
-    } as const;
-    const outcome = await intent.carryOut(command, async (id) => {
-      const answer = await settleFolderCall(t, desktop.product['projects.execute']({ command }, id));
-      setRefusal(answer.refusal);
-      return answer;
-    });
+    const settings = { name, icon, brief, memoryEnabled: true };
+    const { product } = desktop;
+    const outcome = await intent.create(
+      { settings, workspace },
+      {
+        async send(sent, id) {
+          const command = {
+            kind: 'create',
+            ...sent.settings,
+            workspace: sent.workspace,
+            members: [],
+          } as const;
+          const answer = await settleFolderCall(t, product['projects.execute']({ command }, id));
+          setRefusal(answer.refusal);
+          return answer;
+        },
+        async revise(created, sent) {
+          if (!created) return { ok: true, value: created };
+          const { id: projectId } = created;
+          // The repeated answer is as old as the project.
+          const now = await settle(product['projects.load']({ projectId }));
+          if (!now.ok) return now;
+          const expectedRevision = Math.max(created.revision, now.value.revision);
+          const command = { kind: 'update', projectId, expectedRevision, ...settings } as const;
+          const revised = await settle(product['projects.execute']({ command }, crypto.randomUUID()));
+          if (revised.ok && sent.workspace.workspaceHandleId !== workspace.workspaceHandleId)
+            toast({ tone: 'warning', text: t('common.createdBefore', { title: name }) });
+          return revised;
+        },
+      },
+    );
     await readings.reloadAll('projects.list');
     setWorking(false);
-    if (!outcome.ok && outcome.fault !== 'saved') return;
+    if (!outcome.ok && outcome.fault !== 'saved') {
+      const { fault } = outcome;
+      return setRefusal((told) => told ?? projectFaultText(t, fault));
+    }
     clearDraft();
     setFolder(null);
     onClose();

@@ -44,6 +44,31 @@ test('a refusal takes nothing back of what was typed while the task was on its w
   expect(control<HTMLTextAreaElement>('Description').value).toBe('The large ones');
 });
 
+test('a task whose answer was lost gets what was typed since', async () => {
+  const sent: { readonly command: { readonly kind: string }; readonly id: string | undefined }[] = [];
+  const onCreated = vi.fn();
+  await showPage(<NewTask onCreated={onCreated} onClose={() => undefined} />, {
+    ...ANSWERS,
+    'tasks.execute'({ command }: { command: { readonly kind: string } }, id) {
+      sent.push({ command, id });
+      return sent.length === 1
+        ? { ...refusal('offline'), retryable: true }
+        : value({ id: 't1', revision: 4 });
+    },
+  });
+  await type('Title', 'Order bags');
+  await click('Create task');
+  await type('Title', 'Order large bags');
+  await click('Create task');
+  expect(sent.map(({ command }) => command)).toMatchObject([
+    { kind: 'create', title: 'Order bags' },
+    { kind: 'create', title: 'Order bags' },
+    { kind: 'edit', taskId: 't1', expectedRevision: 4, title: 'Order large bags' },
+  ]);
+  expect(sent[1]?.id).toBe(sent[0]?.id);
+  expect(onCreated).toHaveBeenCalledWith('t1');
+});
+
 test('a project that was put away meanwhile is named', async () => {
   let projects = [{ id: 'p1', name: 'Flue works', kind: 'shared', role: 'editor', members: [] }];
   await showPage(<NewTask projectId="p1" onCreated={() => undefined} onClose={() => undefined} />, {

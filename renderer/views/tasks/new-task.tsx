@@ -2,13 +2,15 @@ import { ChevronDown } from 'lucide-react';
 import { useState } from 'react';
 import { z } from 'zod';
 import { TASK_EXECUTIONS } from '../../../main/contracts/product-api/primitives/enumerations.ts';
+import type { TaskCommand } from '../../../main/contracts/product-api/tasks/commands.ts';
 import { TASK_PRIORITIES } from '../../../main/contracts/work-items/records.ts';
 import { useAccount } from '../../app/account.tsx';
 import { useCurrentProject } from '../../app/current-project.ts';
 import { useDraft } from '../../app/drafts.tsx';
 import { useRuntime } from '../../data/context.tsx';
+import { useIntent } from '../../data/intent.ts';
 import { useNow } from '../../data/now.ts';
-import { isRefusal, settle } from '../../data/outcome.ts';
+import { isRefusal, settle, type Outcome } from '../../data/outcome.ts';
 import { useIsShown } from '../../data/shown.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
@@ -35,7 +37,7 @@ import { TemplateMenu } from './templates.tsx';
 const MakeTask = loadable(async () => ({ default: (await import('../templates/make-dialog.tsx')).MakeTask }));
 
 const DraftSchema = z.object({
-  /** The identity of this task until it exists: sent twice, it is made once. */
+  /** The identity of this task with this content: sent twice, even after a restart, it is made once. */
   id: z.uuid(),
   /** Null for the project that the dialog was opened in. */
   projectId: z.string().nullable(),
@@ -118,7 +120,9 @@ function BlankTask({
   const [working, setWorking] = useState(false);
   const [refusal, setRefusal] = useRefusal();
   const isShown = useIsShown();
-  const change = (changed: Partial<Draft>) => changeDraft((current) => ({ ...current, ...changed }));
+  const intent = useIntent();
+  const change = (changed: Partial<Draft>) =>
+    changeDraft((current) => ({ ...current, ...changed, id: crypto.randomUUID() }));
   const suggestTitle = useSuggestedTitle();
   const title =
     draft.title.trim() ||
@@ -131,15 +135,23 @@ function BlankTask({
     const { id, title: typed, projectId: _, ownerId: __, ...content } = draft;
     if (working || title === '') return;
     setWorking(true);
-    const command = {
-      kind: 'create',
-      title,
-      ...content,
-      ...instructed(content),
-      scheduledFor: null,
-      ...(project?.kind === 'shared' && { projectId: project.id }),
-    } as const;
-    const outcome = await settle(desktop.product['tasks.execute']({ command }, id));
+    const task = { title, ...content, ...instructed(content), scheduledFor: null };
+    const place = project?.kind === 'shared' ? { projectId: project.id } : {};
+    const execute = async (command: TaskCommand, commandId: string) =>
+      (await settle(desktop.product['tasks.execute']({ command }, commandId))) as Outcome<Task>;
+    const outcome = await intent.create(
+      { id, task, place },
+      {
+        send: (sent) => execute({ kind: 'create', ...sent.task, ...sent.place }, sent.id),
+        async revise({ id: taskId, revision: expectedRevision }, sent) {
+          const edit = { kind: 'edit', taskId, expectedRevision, ...task } as const;
+          const revised = await execute(edit, crypto.randomUUID());
+          if (revised.ok && sent.place.projectId !== place.projectId)
+            toast({ tone: 'warning', text: t('common.createdBefore', { title }) });
+          return revised;
+        },
+      },
+    );
     if (!outcome.ok && outcome.fault !== 'saved') {
       setWorking(false);
       const isShut = outcome.fault === 'forbidden' || outcome.fault === 'not_found';
@@ -148,15 +160,15 @@ function BlankTask({
           ? t('tasks.projectRefuses', { project: project.name })
           : faultText(t, outcome.fault),
       );
-      if (isRefusal(outcome.fault)) change({ id: crypto.randomUUID() });
+      if (isRefusal(outcome.fault)) change({});
       return;
     }
-    if (ownerId !== userId && !(outcome.ok && (await offer(outcome.value as Task)))) {
+    if (ownerId !== userId && !(outcome.ok && (await offer(outcome.value)))) {
       toast({ tone: 'critical', text: t('tasks.notOffered') });
     }
     setWorking(false);
     clearDraft();
-    if (outcome.ok && typed.trim() === '') void suggestTitle(outcome.value as Task);
+    if (outcome.ok && typed.trim() === '') void suggestTitle(outcome.value);
     if (!isShown()) return;
     if (outcome.ok) onCreated(outcome.value.id);
     onClose();

@@ -35,7 +35,10 @@ import { Unopened } from './unopened.tsx';
 import { useTaskEditor, useWorkflowEditor } from './use-editor.ts';
 import { fillVariables, VariableLine } from './variables.tsx';
 
-type Made = TemplateMaterializationResult;
+interface Made extends TemplateMaterializationResult {
+  /** An earlier try had made it, and it lacks some of what the member changed since. */
+  readonly isEarlier?: boolean;
+}
 
 interface MakeProps {
   readonly branchId: string;
@@ -56,7 +59,7 @@ interface Order {
 export function MakeTask({ branchId, onMade, onClose }: MakeProps) {
   const texts = useTexts();
   const { t } = texts;
-  const { desktop } = useRuntime();
+  const { product } = useRuntime().desktop;
   const now = useNow();
   const intent = useIntent();
   const { store, state, reload } = useTaskEditor(branchId);
@@ -80,9 +83,22 @@ export function MakeTask({ branchId, onMade, onClose }: MakeProps) {
       scheduledFor: base.execution === 'user' ? null : launchOf(base.agentConfiguration, madeAt),
       dueOn,
     };
-    return intent.carryOut(input, (id) =>
-      settle(desktop.product['library.taskTemplate.materialize']({ input }, id)),
-    );
+    return intent.create(input, {
+      send: (sent, id) => settle(product['library.taskTemplate.materialize']({ input: sent }, id)),
+      async revise(made, sent) {
+        const { recordId: taskId } = made;
+        const task = await settle(product['tasks.load']({ taskId, fresh: true }));
+        if (!task.ok) return task;
+        const changed = { title: input.title, dueOn };
+        const command = { kind: 'edit', taskId, expectedRevision: task.value.revision, ...changed } as const;
+        const revised = await settle(product['tasks.execute']({ command }, crypto.randomUUID()));
+        if (!revised.ok && revised.fault !== 'saved') {
+          return revised.retryable ? revised : { ok: true, value: { ...made, isEarlier: true } };
+        }
+        const isEarlier = JSON.stringify({ ...sent, ...changed }) !== JSON.stringify(input);
+        return { ok: true, value: { ...made, title: input.title, isEarlier } };
+      },
+    });
   };
   return (
     <Dialog title={t('templates.makeTask')} width={520} onClose={onClose}>
@@ -122,7 +138,7 @@ export function MakeTask({ branchId, onMade, onClose }: MakeProps) {
 /** Starts a workflow from a template without stages. */
 export function StartWorkflow({ branchId, onMade, onClose }: MakeProps) {
   const { t } = useTexts();
-  const { desktop } = useRuntime();
+  const { product } = useRuntime().desktop;
   const intent = useIntent();
   const { store, state, reload } = useWorkflowEditor(branchId);
   const { draft } = state;
@@ -152,9 +168,11 @@ export function StartWorkflow({ branchId, onMade, onClose }: MakeProps) {
         reviewerId: execution === 'agent_review' ? reviewerId : null,
       })),
     };
-    return intent.carryOut(input, (id) =>
-      settle(desktop.product['library.workflowTemplate.materialize']({ input }, id)),
-    );
+    return intent.create(input, {
+      send: (sent, id) => settle(product['library.workflowTemplate.materialize']({ input: sent }, id)),
+      // What runs cannot be renamed.
+      revise: async (made) => ({ ok: true, value: { ...made, isEarlier: true } }),
+    });
   };
   return (
     <Dialog title={t('templates.startWorkflow')} width={520} onClose={onClose}>
@@ -258,9 +276,16 @@ function OrderForm(props: OrderFormProps) {
   const [sent, setSent] = useState(false);
   const [working, setWorking] = useState(false);
   const [refusal, setRefusal] = useRefusal();
+  const [earlier, setEarlier] = useState<Made | null>(null);
   const isShown = useIsShown();
   const variables = templateVariables(title, ...texts);
   const untitled = sent && title.trim() === '';
+  const finish = (made: Made | null) => {
+    clearDraft();
+    if (!isShown()) return;
+    onClose();
+    if (made) onMade(made);
+  };
   const send = async (form: HTMLFormElement) => {
     if (working) return;
     setSent(true);
@@ -269,6 +294,7 @@ function OrderForm(props: OrderFormProps) {
       return;
     }
     setWorking(true);
+    setEarlier(null);
     const outcome = await onSend({
       // What is typed for a variable may be longer than a title, and have several lines.
       title: cutText(fillVariables(title, values).replace(/\s+/g, ' ').trim(), MAX_TITLE_LENGTH),
@@ -283,10 +309,12 @@ function OrderForm(props: OrderFormProps) {
       setRefusal(fault === 'stale' ? unsaved() : boardFaultText(t, fault));
       return;
     }
-    clearDraft();
-    if (!isShown()) return;
-    onClose();
-    if (outcome.ok) onMade(outcome.value);
+    if (outcome.ok && outcome.value.isEarlier) {
+      setRefusal(t('common.createdBefore', { title: outcome.value.title }));
+      setEarlier(outcome.value);
+      return;
+    }
+    finish(outcome.ok ? outcome.value : null);
   };
   return (
     <DialogForm noValidate onSubmit={(event) => void send(event.currentTarget)}>
@@ -345,6 +373,7 @@ function OrderForm(props: OrderFormProps) {
         <Button look="quiet" onClick={onClose}>
           {t('common.cancel')}
         </Button>
+        {earlier && <Button onClick={() => finish(earlier)}>{t('templates.open')}</Button>}
         <CloudButton type="submit" look="filled" working={working}>
           {action}
         </CloudButton>
