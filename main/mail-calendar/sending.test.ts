@@ -2,6 +2,7 @@ import { existsSync, truncateSync } from 'node:fs';
 import path from 'node:path';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { SEND_OUTCOME_UNKNOWN } from '../contracts/mail/failures.ts';
+import { SqliteConnection } from '../local-data/sqlite.ts';
 import { testFolder } from '../support/testing/folder.ts';
 import { MailLists } from './service/mail-lists.ts';
 import { OutboxStore } from './store/outbox.ts';
@@ -174,6 +175,24 @@ test('an attachment that cannot be sent is named, also when the mail is only sch
     }
   }
   expect([await arrived('Cups'), await list('scheduled')]).toEqual([[], []]);
+});
+
+test('where answers go is also learned for mail that an earlier version has read', async () => {
+  const run = vi.spyOn(SqliteConnection.prototype, 'run');
+  const { ask, accountId, host, idle, receive, world } = await mailbox(PROVIDERS[0]);
+  const address = 'sales@northfold.example';
+  const [source] = (await receive({ ...OFFER, replyTo: to(address) })).messages;
+  const isOfMail = ([sql]: readonly unknown[]) => String(sql).includes('INTO messages');
+  const store = run.mock.contexts[run.mock.calls.findIndex(isOfMail)] as SqliteConnection;
+  run.mockRestore();
+  await idle();
+  store.run("UPDATE messages SET message_json = json_remove(message_json, '$.replyTo')");
+  store.run('DELETE FROM mail_calendar_schema_migrations WHERE version > 4');
+  world.isSignedIn = false;
+  host.scopeChanged();
+  world.isSignedIn = true;
+  const { messages } = await ask('readThread', { accountId, threadId: source!.threadId });
+  expect(messages[0]?.replyTo).toMatchObject([{ address }]);
 });
 
 describe('a scheduled mail', () => {

@@ -150,4 +150,15 @@ ALTER TABLE outbox ADD COLUMN sender_address TEXT;
 ALTER TABLE outbox ADD COLUMN sender_sign_in TEXT;
 `,
   },
+  {
+    // Mail that was read before lacks the addresses to answer to, so it is read again when it is opened. Outlook knows
+    // them by itself.
+    version: 5,
+    name: 'mail_reply_addresses',
+    sql: `
+INSERT OR IGNORE INTO sync_state
+  SELECT DISTINCT 'drafted:' || account_id || ':' || thread_id, 'yes', '2026-12-28T00:00:00.000Z' FROM messages
+  WHERE account_id IN (SELECT id FROM accounts WHERE scope = 'mail' AND provider = 'gmail');
+`,
+  },
 ];
