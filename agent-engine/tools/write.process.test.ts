@@ -113,6 +113,8 @@ test('a file is replaced only by a chat that has seen all it holds now, and keep
 
   await expect(write('notes.md')).rejects.toThrow('you have not seen all');
   await expect(run('apply_patch', patch('*** Add File: notes.md', '+New'))).rejects.toThrow('not seen all');
+  const twice = patch('*** Update File: notes.md', '-Two', '+2', '*** Add File: notes.md', '+New');
+  await expect(run('apply_patch', twice)).rejects.toThrow('not seen all');
   await read('notes.md');
   appendFileSync(at('notes.md'), 'The member adds this\r\n');
   await expect(write('notes.md')).rejects.toThrow('not seen all');

@@ -136,7 +136,7 @@ async function planPatch(
     const file = resolve(entry.path);
     if (entry.kind === 'add') {
       const text = entry.lines.map((line) => `${line}\n`).join('');
-      outcome.set(file, outcome.has(file) ? text : await replacement(file, text, context, known));
+      outcome.set(file, outcome.get(file) === null ? text : await replacement(file, text, context, known));
       continue;
     }
     if (!(await exists(file))) throw new Error(`File not found: ${file}`);
