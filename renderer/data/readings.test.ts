@@ -125,7 +125,7 @@ test('a long template is read again only when its card tells of another version'
     revision: 3,
     contentHash: 'c',
     editable: true,
-    nodes: [{ description: '', instructions }],
+    nodes: [{ title: 'Roast', description: '', instructions }],
   };
   const card = { revision: 3, contentHash: 'c', allowedActions: ['edit'] };
   const answer = (value: object) => async () => ({ ok: true, value: { ok: true, value } });
