@@ -69,6 +69,21 @@ test('a task whose answer was lost gets what was typed since', async () => {
   expect(onCreated).toHaveBeenCalledWith('t1');
 });
 
+test('a task that exists already, and may not be changed any more, is named', async () => {
+  const answers = [{ ...refusal('offline'), retryable: true }, value({ id: 't1', revision: 4 })];
+  await showPage(<NewTask projectId="p1" onCreated={() => undefined} onClose={() => undefined} />, {
+    ...ANSWERS,
+    'projects.list': () => value([FLUE]),
+    'tasks.execute': () => answers.shift() ?? refusal('forbidden'),
+  });
+  await type('Title', 'Order bags');
+  await click('Create task');
+  await type('Title', 'Order large bags');
+  await click('Create task');
+  expect(document.body.textContent).toContain('“Order bags” already exists.');
+  expect(control<HTMLInputElement>('Title').value).toBe('Order large bags');
+});
+
 test('a project that was put away meanwhile is named', async () => {
   let projects = [{ id: 'p1', name: 'Flue works', kind: 'shared', role: 'editor', members: [] }];
   await showPage(<NewTask projectId="p1" onCreated={() => undefined} onClose={() => undefined} />, {

@@ -139,6 +139,7 @@ function BlankTask({
     const place = project?.kind === 'shared' ? { projectId: project.id } : {};
     const execute = async (command: TaskCommand, commandId: string) =>
       (await settle(desktop.product['tasks.execute']({ command }, commandId))) as Outcome<Task>;
+    const existing: { title?: string } = {};
     const outcome = await intent.create(
       { id, task, place },
       {
@@ -146,6 +147,9 @@ function BlankTask({
         async revise({ id: taskId, revision: expectedRevision }, sent) {
           const edit = { kind: 'edit', taskId, expectedRevision, ...task } as const;
           const revised = await execute(edit, crypto.randomUUID());
+          // Somebody has begun it, and only they may change it now.
+          if (!revised.ok && revised.fault !== 'saved' && !revised.retryable)
+            existing.title = sent.task.title;
           if (revised.ok && sent.place.projectId !== place.projectId)
             toast({ tone: 'warning', text: t('common.createdBefore', { title }) });
           return revised;
@@ -156,9 +160,11 @@ function BlankTask({
       setWorking(false);
       const isShut = outcome.fault === 'forbidden' || outcome.fault === 'not_found';
       setRefusal(
-        isShut && project
-          ? t('tasks.projectRefuses', { project: project.name })
-          : faultText(t, outcome.fault),
+        existing.title !== undefined
+          ? t('common.createdBefore', { title: existing.title })
+          : isShut && project
+            ? t('tasks.projectRefuses', { project: project.name })
+            : faultText(t, outcome.fault),
       );
       if (isRefusal(outcome.fault)) change({});
       return;
