@@ -22,9 +22,9 @@ const TYPED = codecOf(parseLocalTemplateChanges);
 const SENT = codecOf(parseSubmission);
 
 /**
- * Small notes beside a draft, for the start after a crash: what was typed in a long template while the whole of it was
- * still being written, and what was sent to the cloud. What was typed counts until the draft has been written as often as
- * the note says.
+ * Small notes beside a draft, for the start after a crash or a quit: what was typed while the draft was still being
+ * written, and what was sent to the cloud. What was typed counts until the draft has been written as often as the note
+ * says.
  */
 export class DraftJournal {
   readonly #state: SqliteDeviceStateRepository;
@@ -58,11 +58,12 @@ export class DraftJournal {
   /** After the draft was written as a whole. */
   clear(branchId: string, recoveryRevision: number): void {
     const { scope, namespace, key } = this.#address(branchId);
-    this.#state.transaction(() => {
+    const remove = () => {
       const entry = this.#read(branchId);
       if (entry && (entry.recoveryRevision ?? 0) < recoveryRevision)
         this.#state.delete(scope, namespace, key);
-    });
+    };
+    this.#state.withoutSync(() => this.#state.transaction(remove));
   }
 
   #read(branchId: string): LocalTemplateChanges | null {

@@ -49,8 +49,9 @@ function world() {
     'library.workflowTemplate.localSave': ({
       state: edit,
     }: {
-      readonly state: KeptEdit<WorkflowTemplate>;
+      readonly state: KeptEdit<WorkflowTemplate> | LocalTemplateChanges;
     }) => {
+      if ('changes' in edit) return Promise.resolve(answer(null));
       const recoveryRevision = state.kept?.recoveryRevision ?? 0;
       if (edit.recoveryRevision !== recoveryRevision) return Promise.resolve(refusal('conflict'));
       state.kept = { ...edit, recoveryRevision: recoveryRevision + 1 };

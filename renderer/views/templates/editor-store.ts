@@ -32,7 +32,7 @@ interface EditorPorts<View> {
   /** Who asks for the "unsaved" has the saved version already. */
   readonly loadKept: (selection?: 'unsaved') => Promise<Outcome<KeptEdit<View> | KeptCount | null>>;
   readonly keep: (edit: KeptEdit<View>) => Promise<Outcome<null>>;
-  /** For an edit that takes long to keep: hands over what changed, which is safe even when the window closes next. */
+  /** Hands over what changed. An edit waits for the one before to be kept, and the window may close meanwhile. */
   readonly journal: (edit: KeptEdit<View>) => void;
   /** Whether two versions differ in nothing that a member wrote. */
   readonly isSame: (left: View, right: View) => boolean;

@@ -65,7 +65,7 @@ export function createWorkflowEditor({
         return settle(methods['library.workflowTemplate.localSave']({ state, expectedScope }));
       }),
     journal: ({ base, draft, ...standing }) => {
-      if (!isLongTemplate(draft) || !isSameVersion(base, draft)) return;
+      if (!isSameVersion(base, draft)) return;
       const state = { changes: changesSince(base, draft), ...standing, isAhead: true as const };
       void settle(methods['library.workflowTemplate.localSave']({ state, expectedScope }));
     },
