@@ -148,11 +148,8 @@ test('without the cloud a template opens as the copy of the organization has it'
   expect(found).toEqual({ base, draft: base, recoveryRevision: 0 });
 });
 
-test('a save whose answer got lost is not made twice, and edits made meanwhile go on', async () => {
-  const branchId = await newWorkflow('Lost letter');
-  const base = await open(desk, branchId);
-  const draft = { ...base, ...steps(2) };
-  await valueOf(keep(desk, { base, draft }));
+/** The cloud takes it, and the answer is lost. */
+async function saveUnanswered(draft: WorkflowTemplateEditorView): Promise<void> {
   const online = desk.network.fetch;
   desk.network.fetch = async (...request) => {
     const answer = await online(...request);
@@ -161,6 +158,14 @@ test('a save whose answer got lost is not made twice, and edits made meanwhile g
   };
   expect(await save(desk, draft)).toMatchObject({ issue: 'offline' });
   desk.network.fetch = online;
+}
+
+test('a save whose answer got lost is not made twice, and edits made meanwhile go on', async () => {
+  const branchId = await newWorkflow('Lost letter');
+  const base = await open(desk, branchId);
+  const draft = { ...base, ...steps(2) };
+  await valueOf(keep(desk, { base, draft }));
+  await saveUnanswered(draft);
   expect(await kept(desk, branchId)).toMatchObject({
     requiresSaveRetry: true,
     draft: { revision: base.revision },
@@ -180,14 +185,7 @@ test('a lost answer and later edits make no stranger of the member, whose next w
   const base = await open(desk, branchId);
   const draft = { ...base, ...steps(2) };
   await valueOf(keep(desk, { base, draft }));
-  const online = desk.network.fetch;
-  desk.network.fetch = async (...request) => {
-    const answer = await online(...request);
-    if (!String(request[0]).endsWith('/save_workflow_template_draft')) return answer;
-    throw new TypeError('fetch failed');
-  };
-  expect(await save(desk, draft)).toMatchObject({ issue: 'offline' });
-  desk.network.fetch = online;
+  await saveUnanswered(draft);
   await valueOf(keep(desk, { base, draft: { ...draft, title: 'Later' }, recoveryRevision: 1 }));
   const found = await kept(desk, branchId);
   const saved = await valueOf(save(desk, found.draft));
