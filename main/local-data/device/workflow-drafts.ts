@@ -6,7 +6,7 @@ import { SqliteDeviceStateRepository } from './state-store.ts';
 /** Where unsaved edits of workflow templates lie, and how large they may be. */
 export const WORKFLOW_DRAFTS = {
   namespace: 'workflow-template-drafts',
-  /** For what was typed in a long one since it was last written whole. */
+  /** Beside them: what was typed last, what was sent to the cloud, and the later changes of a long one. */
   journal: 'workflow-template-journal',
   limits: { maximumBytes: MAX_TEMPLATE_EDIT_BYTES, maximumKeys: 100_000, maximumDepth: 32 },
 } as const;

@@ -66,10 +66,6 @@ export class DraftJournal {
     this.#state.withoutSync(() => this.#state.transaction(remove));
   }
 
-  #read(branchId: string): LocalTemplateChanges | null {
-    return this.#state.get({ ...this.#address(branchId), codec: TYPED })?.value ?? null;
-  }
-
   noteSent(branchId: string, value: DraftSubmission): void {
     const address = this.#address(`${branchId}:sent`);
     this.#state.set({ ...address, codec: SENT, value, updatedAt: timestamp(this.#now) });
@@ -77,6 +73,10 @@ export class DraftJournal {
 
   lastSent(branchId: string): DraftSubmission | null {
     return this.#state.get({ ...this.#address(`${branchId}:sent`), codec: SENT })?.value ?? null;
+  }
+
+  #read(branchId: string): LocalTemplateChanges | null {
+    return this.#state.get({ ...this.#address(branchId), codec: TYPED })?.value ?? null;
   }
 
   #address(key: string) {

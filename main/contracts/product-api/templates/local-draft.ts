@@ -30,10 +30,10 @@ export interface LocalTemplateEdit {
   readonly requiresSaveRetry?: true;
 }
 export type WorkflowTemplateLocalDraft = LocalTemplateEdit | null;
-/** The same of a long template whose saved version the runtime has given to the window, and still holds. */
+/** The same without the steps that are as in the saved version, which the runtime knows. */
 export interface LocalTemplateChanges extends Omit<LocalTemplateEdit, 'base' | 'draft'> {
   readonly changes: WorkflowTemplateChanges;
-  /** Sent ahead of the whole edit, which takes seconds to write, so that a crash meanwhile takes nothing away. */
+  /** Sent ahead of the edit itself, which may have to wait, so that a crash or a quit meanwhile takes nothing away. */
   readonly isAhead?: true;
 }
 /** Stands for a copy that says no more than the saved template. */
