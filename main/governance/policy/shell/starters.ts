@@ -8,7 +8,7 @@ export const LAUNCHERS = wordSet(
 /** A number, or an option without a value or with a number. What follows any other option may be its value. */
 const PLAIN_OPTION = /^(?:-[0nprv]|-?\d+(?:\.\d+)?[smhd]?)$/;
 
-export const POSIX_SHELLS = ['sh', 'bash', 'zsh', 'dash', 'fish'];
+export const POSIX_SHELLS = ['sh', 'bash', 'zsh', 'dash', 'fish', 'ksh', 'csh', 'tcsh'];
 /** They read commands from their input or their arguments. */
 export const SHELL_CONSUMERS: ReadonlySet<string> = new Set([
   ...POSIX_SHELLS,
