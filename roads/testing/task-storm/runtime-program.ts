@@ -42,14 +42,17 @@ const phases = new Map<string, Phase>();
 // oxlint-disable-next-line typescript/unbound-method -- called with its journal below
 const { save } = LaunchJournal.prototype;
 LaunchJournal.prototype.save = function (record, options) {
-  const isSaved = save.call(this, record, options);
   const { taskId, phase } = record;
-  if (!isSaved || phases.get(taskId) === phase) return isSaved;
+  const isNew = phases.get(taskId) !== phase;
+  // Told beforehand: a kill may strike right after the write.
+  if (isNew) report({ report: 'phase', taskId, phase, stops: false });
+  const isSaved = save.call(this, record, options);
+  if (!isSaved || !isNew) return isSaved;
   phases.set(taskId, phase);
-  const stops = phase === stopAt;
-  if (stops) stopAt = null;
-  report({ report: 'phase', taskId, phase, stops });
-  if (stops) process.kill(process.pid, 'SIGSTOP');
+  if (phase !== stopAt) return isSaved;
+  stopAt = null;
+  report({ report: 'phase', taskId, phase, stops: true });
+  process.kill(process.pid, 'SIGSTOP');
   return isSaved;
 };
 
