@@ -162,6 +162,32 @@ test('the end of a turn is told on a full disk, and saved once there is room', a
   expect(chat.binding.state).toBe('failed');
 });
 
+test('an end that is saved late does not end the next turn, which began while the disk was slow', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const chat = new ScriptedChat();
+  const { bindings, promptSnapshots } = chat.options;
+  await begin(chat, 'msg_a');
+  const save = vi.spyOn(bindings, 'save').mockRejectedValue(new Error('The disk is full.'));
+  await chat.emit(overQuota, chat.state('idle'));
+  save.mockRestore();
+  chat.events.length = 0;
+
+  const hasBegun = Promise.withResolvers<void>();
+  vi.spyOn(promptSnapshots, 'save').mockImplementation(async () => hasBegun.resolve());
+  let next: Promise<void> | undefined;
+  vi.spyOn(bindings, 'get').mockImplementationOnce(async () => {
+    const { binding } = chat;
+    next = begin(chat, 'msg_b');
+    await hasBegun.promise;
+    return binding;
+  });
+  await vi.advanceTimersByTimeAsync(5_000);
+  await next;
+  const states = chat.of('session.upserted').map(({ session }) => session.state);
+  expect(new Set(states)).toEqual(new Set(['running']));
+});
+
 test('going back to a message brings back all that it said, and nothing of how it was sent', async () => {
   const chat = new ScriptedChat();
   const content = {

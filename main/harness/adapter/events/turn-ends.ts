@@ -159,7 +159,9 @@ async function saveRestLater(context: AdapterContext, sessionId: string): Promis
     const status = context.turns.ended(sessionId);
     // The next turn saves its own state, and the next connection repairs what is left.
     if (!status || !pumpLasts()) return;
-    const saved = await savedAs(context, sessionId, restingState(status), true).catch(() => undefined);
-    if (saved) return context.events.push(saved);
+    const onlyIf = () => context.turns.ended(sessionId) === status;
+    const change = { finished: true, onlyIf };
+    const saved = await saveState(context, sessionId, restingState(status), change).catch(() => undefined);
+    if (saved) return context.events.push([sessionUpserted(saved)]);
   }
 }
