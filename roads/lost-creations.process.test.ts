@@ -44,6 +44,21 @@ test('a task', async () => {
   await expect.poll(titles, { timeout: 20_000 }).toEqual(['Better title']);
 });
 
+test('an item of a board', async () => {
+  const { page } = mara;
+  await page.click('button', 'Monitor');
+  await page.click('button', 'New supplier');
+  await mara.fill('Name', 'Sidama');
+  await mara.fill('Origin', 'Kenya');
+  await mara.fill('Bags', '40');
+  await loseAnswer('workflow_board_request');
+  await tryTwice('Start', 'Origin', 'Ethiopia');
+  await page.find('heading', 'Sidama');
+  const origins = async () =>
+    String(await page.evaluate(`document.querySelector('main').innerText`)).match(/Kenya|Ethiopia/g);
+  await expect.poll(origins, { timeout: 20_000 }).toEqual(['Ethiopia']);
+});
+
 test('a project', async () => {
   const { page } = mara;
   const folder = path.join(mara.homeFolder, 'Trip');

@@ -99,6 +99,55 @@ test('a new item that is there already says which values it did not take over', 
   expect(document.body.textContent).toContain('Origin (Peru)');
 });
 
+const ORIGIN = '0b0e7a52-6c1d-4a0e-9d55-3f6f0c0a1e03';
+
+test.each([
+  [
+    'the item gets the value that was changed since',
+    { field: 'Origin', text: 'Peru', made: {} },
+    { action: 'entity.patch', workflowId: 'w1', patch: { [ORIGIN]: { before: 'Brazil', after: 'Peru' } } },
+  ],
+  [
+    'the item under its first name is offered, and no second one started',
+    { field: 'Name', text: 'Huila', made: {} },
+    null,
+  ],
+  [
+    'an item that was on the board before keeps its values',
+    { field: 'Origin', text: 'Peru', made: { identity: { matchedExisting: 'w1' } } },
+    { action: 'launch', data: { [ORIGIN]: 'Peru' } },
+  ],
+])('after a start that went unanswered, %s', async (_case, { field, text, made }, last) => {
+  const fields = [{ id: ORIGIN, name: 'Origin', type: 'text', required: true, visible: true }];
+  const started = value({ context: { workflowId: 'w1', stateId: 's1' }, ...made });
+  const sent: { readonly request: object; readonly id: string | undefined }[] = [];
+  const onCreated = vi.fn();
+  await showPage(<NewItem branchId="b1" onCreated={onCreated} onClose={() => undefined} />, {
+    'projects.list': () => value([]),
+    'preferences.load': () => value({}),
+    'library.workflowTemplate.load': () =>
+      value({ branchId: 'b1', templateId: 't1', revision: 1, contentHash: 'f'.repeat(64), nodes: [] }),
+    'workflowBoards.request': (request: { readonly action: string }, id) => {
+      if (!['launch', 'entity.patch'].includes(request.action))
+        return value({ boardCompatibility: { entity: { name: 'Delivery', fields } } });
+      sent.push({ request, id });
+      return sent.length === 1 ? { ...refusal('offline'), retryable: true } : started;
+    },
+  });
+  await type('Name', 'Santos');
+  await type('Origin', 'Brazil');
+  await click('Start');
+  await type(field, text);
+  await click('Start');
+  expect(sent[1]).toEqual(sent[0]);
+  expect(sent.slice(2)).toMatchObject(last ? [{ request: last }] : []);
+  if (!last) {
+    expect(document.body.textContent).toContain('“Santos” already exists.');
+    await click('Open');
+  }
+  expect(onCreated).toHaveBeenCalledWith('w1');
+});
+
 test.each([
   ['number', 1],
   ['text', 0],

@@ -10,7 +10,8 @@ import { cutText } from '../../../main/contracts/values/text.ts';
 import { useCurrentProject } from '../../app/current-project.ts';
 import { useDraft } from '../../app/drafts.tsx';
 import { useIsOffline, useReading, useRuntime } from '../../data/context.tsx';
-import { isRefusal, settle } from '../../data/outcome.ts';
+import { useIntent } from '../../data/intent.ts';
+import { isRefusal } from '../../data/outcome.ts';
 import type { ValueOf } from '../../data/readings.ts';
 import { useIsShown } from '../../data/shown.ts';
 import { useTexts } from '../../i18n/context.tsx';
@@ -26,13 +27,14 @@ import { boardFaultText } from './faults.ts';
 import css from './fields.module.css';
 import { newItemText } from './names.ts';
 import { boardRequest } from './requests.ts';
+import { startItem } from './start-item.ts';
 import { ValueField } from './value-field.tsx';
 import { missingFields, valueText, type Field } from './values.ts';
 
 const MAX_SHOWN_VALUE = 100;
 
 const DraftSchema = z.object({
-  /** The identity of this item until it exists: sent twice, it is started once. */
+  /** The identity of this item with this content: sent twice, even after a restart, it is started once. */
   id: z.uuid(),
   title: z.string(),
   data: WorkflowEntityDataSchema,
@@ -136,8 +138,11 @@ function ItemForm({ template, fields, projectId, projectField, onCreated, onClos
   const [sent, setSent] = useState(false);
   const [working, setWorking] = useState(false);
   const [refusal, setRefusal] = useRefusal();
+  const [earlierId, setEarlierId] = useState<string | null>(null);
   const isShown = useIsShown();
-  const change = (changed: Partial<Draft>) => changeDraft((current) => ({ ...current, ...changed }));
+  const intent = useIntent();
+  const change = (changed: Partial<Draft>) =>
+    changeDraft((current) => ({ ...current, ...changed, id: crypto.randomUUID() }));
   const variables = templateVariables(
     ...template.nodes.flatMap(({ title, description, instructions }) => [title, description, instructions]),
   );
@@ -165,6 +170,13 @@ function ItemForm({ template, fields, projectId, projectField, onCreated, onClos
         return value === '' ? [] : `${field.name} (${cutText(value, MAX_SHOWN_VALUE)})`;
       });
 
+  const finish = (workflowId: string | undefined) => {
+    clearDraft();
+    if (!isShown()) return;
+    onClose();
+    if (workflowId !== undefined) onCreated(workflowId);
+  };
+
   const start = async (form: HTMLFormElement) => {
     if (working || offline) return;
     setSent(true);
@@ -178,40 +190,41 @@ function ItemForm({ template, fields, projectId, projectField, onCreated, onClos
       return;
     }
     setWorking(true);
-    const outcome = await settle(
-      desktop.product['workflowBoards.request'](
-        {
-          action: 'launch',
-          templateId,
-          expectedRevision: revision,
-          expectedContentHash: contentHash,
-          title: draft.title.trim(),
-          data: Object.fromEntries(Object.entries(data).filter(([, value]) => value !== null)),
-          variables: valuesOf(variables, draft.variables),
-          ...(projectId !== undefined && { projectId }),
-        },
-        draft.id,
-      ),
-    );
+    setEarlierId(null);
+    const launch = {
+      action: 'launch',
+      templateId,
+      expectedRevision: revision,
+      expectedContentHash: contentHash,
+      title: draft.title.trim(),
+      data: Object.fromEntries(Object.entries(data).filter(([, value]) => value !== null)),
+      variables: valuesOf(variables, draft.variables),
+      ...(projectId !== undefined && { projectId }),
+    } as const;
+    const outcome = await startItem(desktop.product, intent, launch, draft.id);
     setWorking(false);
     if (!outcome.ok && outcome.fault !== 'saved') {
       setRefusal(boardFaultText(t, outcome.fault));
-      if (isRefusal(outcome.fault)) change({ id: crypto.randomUUID() });
+      if (isRefusal(outcome.fault)) change({});
       // The template may have changed since the form was opened.
       if (outcome.fault === 'conflict') void readings.reload('library.workflowTemplate.load', { branchId });
       return;
     }
-    clearDraft();
     void readings.reloadAll('workflowBoards.request');
+    if (outcome.ok && outcome.value.earlierTitle !== undefined) {
+      setRefusal(t('common.createdBefore', { title: outcome.value.earlierTitle }));
+      setEarlierId(outcome.value.context?.workflowId ?? null);
+      // Started once more, it is another item.
+      change({});
+      return;
+    }
     const { context, identity } = outcome.ok ? outcome.value : { context: null };
     if (identity?.matchedExisting) {
       const values = valuesLeftOut(identity).join(', ');
       if (values === '') toast({ tone: 'info', text: t('boards.alreadyThere') });
       else toast({ tone: 'warning', text: t('boards.keptItsValues', { values }) });
     }
-    if (!isShown()) return;
-    onClose();
-    if (context) onCreated(context.workflowId);
+    finish(context?.workflowId);
   };
 
   return (
@@ -254,6 +267,7 @@ function ItemForm({ template, fields, projectId, projectField, onCreated, onClos
         <Button look="quiet" onClick={onClose}>
           {t('common.cancel')}
         </Button>
+        {earlierId !== null && <Button onClick={() => finish(earlierId)}>{t('templates.open')}</Button>}
         <Button type="submit" look="filled" off={offline} working={working}>
           {t('boards.start')}
         </Button>
