@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { CalendarEvent } from '../../../main/contracts/mail/calendar.ts';
 import type { MeetingRecord } from '../../../main/contracts/meetings/records.ts';
-import { eventDraftOf, formOf, moveStart, newForm } from './event-form.ts';
+import { chooseAllDay, eventDraftOf, formOf, moveStart, newForm } from './event-form.ts';
 import { daysOf, placeDay, hoursBetween } from './layout.ts';
 import { placeRecordings } from './recordings.ts';
 
@@ -78,6 +78,15 @@ test('the end follows the start, includes its day when all-day, and may not come
   });
   for (const change of [{ endTime: '09:00' }, { allDay: true, endDay: '' }])
     expect(eventDraftOf({ ...form, ...change }, null)).toEqual({ kind: 'times' });
+});
+
+test('an event until midnight that becomes all-day covers one day, also after a move to that of the summer time', () => {
+  const late = { ...newForm({ day: '2026-10-03', hour: 23 }, 'c'), title: 'Stocktaking' };
+  const whole = { ...late, ...chooseAllDay(late, true) };
+  const moved = { ...whole, ...moveStart(whole, { startDay: '2026-10-04' }) };
+  expect(eventDraftOf(whole, null)).toMatchObject({ endsAt: '2026-10-04T00:00:00.000Z' });
+  expect(eventDraftOf(moved, null)).toMatchObject({ endsAt: '2026-10-05T00:00:00.000Z' });
+  expect({ ...whole, ...chooseAllDay(whole, false) }).toEqual(late);
 });
 
 test('a recording stays with its event, and stands alone when it has none', () => {

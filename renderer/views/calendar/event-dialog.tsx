@@ -22,6 +22,7 @@ import { accountName, Swatch } from './calendar-list.tsx';
 import css from './calendar.module.css';
 import {
   addressesIn,
+  chooseAllDay,
   eventDraftOf,
   formOf,
   type Kept,
@@ -124,7 +125,7 @@ export function EventDialog({ subject, accounts, calendars, onSaved, onClose }: 
         <div className={css.choices}>
           <CheckBox
             checked={form.allDay}
-            onChange={(event) => choose({ allDay: event.currentTarget.checked })}
+            onChange={(event) => choose(chooseAllDay(form, event.currentTarget.checked))}
           >
             {t('calendar.allDay')}
           </CheckBox>

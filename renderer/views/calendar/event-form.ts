@@ -96,17 +96,28 @@ export function mergeGuests(typed: Addresses, before: readonly string[], now: Ad
   return { ...addressesOf([...kept, ...added]), text: typed.text };
 }
 
+/** In UTC, so that a change to summer time does not move what is counted from it. */
+const wallTime = (day: string, time: string) => new Date(`${day}T${time}Z`);
+
 /** A new start takes the end along. */
 export function moveStart(
   form: EventForm,
   change: Partial<Pick<EventForm, 'startDay' | 'startTime'>>,
 ): Partial<EventForm> {
-  const before = form.lastStart ?? startOf(form);
-  const start = startOf({ ...form, ...change });
+  const before = form.lastStart ?? wallTime(form.startDay, form.startTime);
+  const start = wallTime(change.startDay ?? form.startDay, change.startTime ?? form.startTime);
   if (Number.isNaN(start.getTime())) return { ...change, lastStart: before };
-  const end = new Date(endOf(form).getTime() + start.getTime() - before.getTime());
-  const follows = !Number.isNaN(end.getTime()) && { endDay: localDay(end), endTime: localClock(end) };
-  return { ...change, lastStart: start, ...follows };
+  const end = new Date(wallTime(form.endDay, form.endTime).getTime() + start.getTime() - before.getTime());
+  if (Number.isNaN(end.getTime())) return { ...change, lastStart: start };
+  const [endDay = '', endTime = ''] = end.toISOString().slice(0, 16).split('T');
+  return { ...change, lastStart: start, endDay, endTime };
+}
+
+/** An event that ends at midnight does not take up the day that begins then. */
+export function chooseAllDay(form: EventForm, allDay: boolean): Partial<EventForm> {
+  if (form.endTime !== '00:00' || form.endDay === '') return { allDay };
+  const endDay = addDays(form.endDay, allDay ? -1 : 1);
+  return endDay < form.startDay ? { allDay } : { allDay, endDay };
 }
 
 /** What the service takes, or what has to be mended first. Times that were not touched stay exactly as they are. */
