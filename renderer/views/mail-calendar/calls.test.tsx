@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { PRODUCT_DATA_UNAVAILABLE } from '../../../main/contracts/product/messages.ts';
 import { useTexts } from '../../i18n/context.tsx';
-import { showPage, value } from '../../testing/page.tsx';
+import { refusal, showPage, value } from '../../testing/page.tsx';
 import { failureText, useServiceReading } from './calls.ts';
 import { AccountNotice } from './page.tsx';
 
@@ -18,6 +18,16 @@ test.each([
   let left = failures;
   const damaged = { ok: false, issue: 'unknown', message: PRODUCT_DATA_UNAVAILABLE, retryable: false };
   await showPage(<Accounts />, { 'mail.mailAccounts': () => (left-- > 0 ? damaged : value([])) });
+  await expect.poll(() => document.body.textContent).toBe(shown);
+});
+
+test.each([
+  ['Quota exceeded.', 'That did not work: Quota exceeded.'],
+  ['<html><title>502 Bad Gateway</title></html>', 'That did not work. Try again.'],
+  ['{"error":{"code":429}}', 'That did not work. Try again.'],
+])('of a refusal with %s the member reads "%s"', async (message, shown) => {
+  const refused = { ...refusal('unknown'), message };
+  await showPage(<Accounts />, { 'mail.mailAccounts': () => refused });
   await expect.poll(() => document.body.textContent).toBe(shown);
 });
 

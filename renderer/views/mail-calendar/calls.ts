@@ -45,7 +45,8 @@ export function failureText({ fault, message }: CallFailure, t: Translate): stri
   const obstacle = obstacleIn(message);
   const key = obstacle ? (`common.faults.${obstacle}` as const) : FAULT_TEXTS[fault];
   if (key) return t(key);
-  const saysNothing = message === '' || message === PRODUCT_DATA_UNAVAILABLE;
+  // Some providers answer with a web page or a record in place of words.
+  const saysNothing = message === '' || message === PRODUCT_DATA_UNAVAILABLE || /^[<{]/.test(message);
   return saysNothing ? t('mail.faults.unknown') : t('mail.faults.refused', { reason: message });
 }
 
