@@ -9,6 +9,7 @@ import { taskExecutionDevice } from '../../local-data/execution-device.ts';
 import { timestamp, type Clock } from '../../support/clock.ts';
 import { cleanupKey } from './identities.ts';
 import {
+  isContinuing,
   isSuperseded,
   journalKey,
   MAX_CHILD_JOBS,
@@ -154,7 +155,7 @@ export class LaunchJournal {
   #write(value: TaskAgentDispatch): true {
     const key = journalKey(value);
     const now = timestamp(this.#options.now);
-    const isFinished = (value.retired || value.stopped) && !value.revoked && !value.resumption;
+    const isFinished = (value.retired || value.stopped) && !value.revoked && !isContinuing(value);
     if (value.revoked || value.resumption) this.#options.onRunReplaced(value.taskId);
     this.#access.deviceState.transaction(() => {
       records.set(this.#access, key, bounded(value), now);

@@ -165,6 +165,11 @@ export function journalKey({ revoked, launchId, taskId }: TaskAgentDispatch): st
   return revoked ? cleanupKey(launchId) : taskId;
 }
 
+/** Whether the cloud has yet to hear that a prompt continues the run. */
+export function isContinuing({ resumption, queuedPromptIds = [] }: TaskAgentDispatch): boolean {
+  return resumption !== undefined || queuedPromptIds.length > 0;
+}
+
 export function isSuperseded({ supersededPromptIds }: TaskAgentDispatch, promptId: string): boolean {
   return supersededPromptIds?.includes(promptId) ?? false;
 }

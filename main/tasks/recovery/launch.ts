@@ -4,12 +4,12 @@ import { hasCloudCode, isLastingCloudRefusal } from '../access/errors.ts';
 import type { TaskRunContext } from '../access/run-context.ts';
 import { continueChatAdoption } from '../adoption/adopt.ts';
 import { isAtRest, readChat } from '../history/reads.ts';
-import { journalKey, type TaskAgentDispatch } from '../journal/record.ts';
+import { isContinuing, journalKey, type TaskAgentDispatch } from '../journal/record.ts';
 import { cancelWait, retryWaiting } from '../launch/waits.ts';
 import { publishReplies, recoverClosingReply } from '../runs/closing-reply.ts';
 import { cancelDispatch, revokeRun } from '../runs/ends.ts';
 import { continueInterrupted } from '../runs/interruption.ts';
-import { resumeDispatch } from '../runs/resumption.ts';
+import { nextInQueue, resumeDispatch, takesFollowUps } from '../runs/resumption.ts';
 import { recoverFinishedTask } from './finished.ts';
 import { recoverLiveRun } from './live.ts';
 import { finalizeRun, reportTurnEnd, type Step } from './outcomes.ts';
@@ -34,7 +34,7 @@ export async function recoverLaunch(run: TaskRunContext, key: string): Promise<v
 
 async function nextStep(run: TaskRunContext, record: TaskAgentDispatch): Promise<Step> {
   const { state, journal, access } = run;
-  if (record.retired && !record.resumption && !record.revoked) return reviveRetired(run, record);
+  if (record.retired && !isContinuing(record) && !record.revoked) return reviveRetired(run, record);
   run.check();
   if (state.keys.isResuming(record.taskId)) return state.keys.markUrgent(journalKey(record));
   if (record.revoked) {
@@ -63,6 +63,7 @@ async function nextStep(run: TaskRunContext, record: TaskAgentDispatch): Promise
   if (task.ownerId !== access.scope.accountId || task.runId !== record.launchId)
     return revokeRun(run, current);
   if (task.archivedAt !== null) return endArchived(run, current, task);
+  if (current.queuedPromptIds?.length) return takeQueued(run, current, task);
   if (task.status === 'waiting') {
     if (current.phase === 'admitted') await publishReplies(run, current, task);
     return retryWaiting(run, current, task);
@@ -72,6 +73,12 @@ async function nextStep(run: TaskRunContext, record: TaskAgentDispatch): Promise
   if (task.status === 'in_progress') state.keys.markUrgent(task.id);
   if (await continueInterrupted(run, current, task)) return;
   return stepByStatus(run, journal.current(record) ?? current, task);
+}
+
+/** The member wrote in the chat while the cloud could not be asked whether the run goes on. */
+function takeQueued({ journal }: TaskRunContext, record: TaskAgentDispatch, task: TaskRecord): Step {
+  const next = takesFollowUps(task) ? nextInQueue(record, task.revision) : { queuedPromptIds: [] };
+  if (journal.amend(record, next)) return 'look_again';
 }
 
 /** A cloud that was restored from a backup takes a run for unfinished that has long ended here. */

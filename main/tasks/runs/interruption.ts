@@ -16,7 +16,7 @@ import {
 } from '../history/reads.ts';
 import { findPrompt } from '../history/replies.ts';
 import { taskAgentMessageId } from '../journal/identities.ts';
-import { runPromptId, withIds, type TaskAgentDispatch } from '../journal/record.ts';
+import { isContinuing, runPromptId, withIds, type TaskAgentDispatch } from '../journal/record.ts';
 import { newResumption, resumeDispatch, takesContinuation } from './resumption.ts';
 
 type Interruption = NonNullable<TaskAgentDispatch['interrupted']>;
@@ -35,7 +35,7 @@ export function suspendRuns(state: ExecutorState): void {
 async function stopTurn(run: TaskRunContext, key: string): Promise<void> {
   const isRunning = (record: TaskAgentDispatch | null): record is TaskAgentDispatch =>
     record?.phase === 'admitted' &&
-    !(record.revoked || record.terminal || record.interrupted || record.resumption);
+    !(record.revoked || record.terminal || record.interrupted || isContinuing(record));
   const listed = run.journal.read(key);
   const chat = isRunning(listed) ? await readChat(run, listed) : null;
   const record = listed && chat && isWorking(chat) ? run.journal.current(listed) : null;

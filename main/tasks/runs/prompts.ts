@@ -57,11 +57,20 @@ async function accept(state: ExecutorState, prompt: ChatPrompt): Promise<void> {
 
   await state.keys.recovered(taskId);
   const run = TaskRunContext.tryOpen(state);
-  const task = await run?.loadTask(taskId);
-  if (!run || !task?.runId || task.ownerId !== run.access.scope.accountId || !takesFollowUps(task)) return;
+  if (!run) return;
+  keepInQueue(state, prompt);
+  const task = await run.loadTask(taskId).catch((error: unknown) => {
+    state.keys.recoverSoon(taskId);
+    throw error;
+  });
+  if (!task?.runId || task.ownerId !== run.access.scope.accountId || !takesFollowUps(task))
+    return dropFromQueue(state, prompt);
   if (!journal.read(taskId)) await takeOverChat(run, { taskId, sessionId, launchId: task.runId });
   await state.keys.recovered(taskId);
-  if (!queueBehindResumption(state, prompt)) await resume(run, task, prompt, true);
+  if (queueBehindResumption(state, prompt)) return;
+  const [first = promptId] = journal.read(taskId)?.queuedPromptIds ?? [];
+  if (first === promptId) await resume(run, task, prompt, true);
+  else state.keys.recoverSoon(taskId);
 }
 
 /** Returns whether another prompt's resumption is pending. */
@@ -73,6 +82,22 @@ function queueBehindResumption(state: ExecutorState, { taskId, sessionId, prompt
     state.keys.recoverSoon(taskId);
   }
   return true;
+}
+
+/** An outage, or the end of this process, must not lose the prompt before the cloud has been asked: recovery asks again. */
+function keepInQueue(state: ExecutorState, { taskId, sessionId, promptId }: ChatPrompt): void {
+  const record = recordOfChat(state, taskId, sessionId);
+  if (!record || record.resumption || isKnown(record, promptId)) return;
+  const isContinuation = record.interrupted?.continuationMessageId === promptId;
+  if (isContinuation || promptId.length > MAX_PROMPT_ID_LENGTH) return;
+  state.journalFor(taskId)?.amend(record, { queuedPromptIds: withIds(record.queuedPromptIds, promptId) });
+}
+
+function dropFromQueue(state: ExecutorState, { taskId, sessionId, promptId }: ChatPrompt): void {
+  const record = recordOfChat(state, taskId, sessionId);
+  if (!record?.queuedPromptIds?.includes(promptId)) return;
+  const queuedPromptIds = record.queuedPromptIds.filter((id) => id !== promptId);
+  state.journalFor(taskId)?.amend(record, { queuedPromptIds });
 }
 
 /** This computer has lost the record of a run whose chat it still has. */
@@ -133,13 +158,10 @@ export async function resumeFailedRun(
   return state.operations.track(resume(run, task, prompt, false));
 }
 
-async function resume(
-  run: TaskRunContext,
-  task: TaskRecord,
-  { sessionId, promptId }: ChatPrompt,
-  isAdmitted: boolean,
-) {
+async function resume(run: TaskRunContext, task: TaskRecord, prompt: ChatPrompt, isAdmitted: boolean) {
+  const { sessionId, promptId } = prompt;
   run.check();
+  dropFromQueue(run.state, prompt);
   const record = recordOfChat(run.state, task.id, sessionId);
   if (!record || record.launchId !== task.runId || !mayResume(record, task, promptId)) return false;
   const { resumption = newResumption(promptId, task.revision), terminal } = record;

@@ -2,7 +2,7 @@ import { deadlineSignal } from '../../support/deadline.ts';
 import { raceSignal } from '../../support/wait.ts';
 import type { ExecutorState } from '../executor/state.ts';
 import { hasOtherPendingChildren } from '../journal/child-work.ts';
-import { runPromptId, type TaskAgentDispatch } from '../journal/record.ts';
+import { isContinuing, runPromptId, type TaskAgentDispatch } from '../journal/record.ts';
 
 const ACCEPTANCE_WAIT_MS = 10_000;
 
@@ -23,9 +23,6 @@ export interface TaskExecutionContext {
 }
 
 const refused = (state: TaskExecutionContext['state']): TaskExecutionContext => ({ state, attention: null });
-
-const isContinuing = ({ resumption, queuedPromptIds = [] }: TaskAgentDispatch) =>
-  resumption !== undefined || queuedPromptIds.length > 0;
 
 /** The task's record, when it names this chat. */
 export function recordOfChat(

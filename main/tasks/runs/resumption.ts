@@ -107,7 +107,7 @@ async function resumeInCloud(run: TaskRunContext, record: TaskAgentDispatch, res
 }
 
 /** The first queued prompt becomes the next resumption. */
-function nextInQueue(stored: TaskAgentDispatch, expectedRevision: number): Partial<TaskAgentDispatch> {
+export function nextInQueue(stored: TaskAgentDispatch, expectedRevision: number): Partial<TaskAgentDispatch> {
   const [next, ...queuedPromptIds] = stored.queuedPromptIds ?? [];
   if (next === undefined) return {};
   const resumption = newResumption(next, expectedRevision);
