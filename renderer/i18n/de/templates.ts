@@ -12,6 +12,7 @@ export const templates: Translation<typeof source> = {
   notSavedYet: 'Die Vorlage ist noch nicht gespeichert. Versuchen Sie es gleich noch einmal.',
   chooseVersion: 'Von dieser Vorlage gibt es zwei Fassungen. Wählen Sie in der Vorlage, welche bleibt.',
   conflictText: 'Diese Vorlage wurde inzwischen anderswo geändert. Ihre Fassung ist noch da.',
+  goneText: 'Diese Vorlage wurde gelöscht. Ihre Fassung ist noch da.',
   takeTheirs: 'Neuere Fassung laden',
   takeTheirsTitle: 'Ihre Änderungen verwerfen?',
   takeTheirsText:

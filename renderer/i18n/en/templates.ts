@@ -9,6 +9,7 @@ export const templates = {
   notSavedYet: 'The template is not saved yet. Try again in a moment.',
   chooseVersion: 'There are two versions of this template. Choose in the template which one to keep.',
   conflictText: 'This template has been changed elsewhere. Your version is still here.',
+  goneText: 'This template has been deleted. Your version is still here.',
   takeTheirs: 'Load the newer version',
   takeTheirsTitle: 'Discard your changes?',
   takeTheirsText: 'The newer version takes their place. To have both, keep yours as a copy.',

@@ -12,6 +12,7 @@ export const templates: Translation<typeof source> = {
   notSavedYet: 'La plantilla aún no está guardada. Inténtalo de nuevo en un momento.',
   chooseVersion: 'Hay dos versiones de esta plantilla. Elige en la plantilla cuál conservar.',
   conflictText: 'Esta plantilla se ha cambiado entretanto en otro lugar. Tu versión sigue aquí.',
+  goneText: 'Esta plantilla se ha eliminado. Tu versión sigue aquí.',
   takeTheirs: 'Cargar la versión más reciente',
   takeTheirsTitle: '¿Descartar tus cambios?',
   takeTheirsText: 'La versión más reciente ocupa su lugar. Para tener las dos, conserva la tuya como copia.',

@@ -12,6 +12,7 @@ export const templates: Translation<typeof source> = {
   notSavedYet: 'Le modèle n’est pas encore enregistré. Réessayez dans un instant.',
   chooseVersion: 'Il existe deux versions de ce modèle. Choisissez dans le modèle celle à garder.',
   conflictText: 'Ce modèle a été modifié ailleurs entre-temps. Votre version est toujours là.',
+  goneText: 'Ce modèle a été supprimé. Votre version est toujours là.',
   takeTheirs: 'Charger la version plus récente',
   takeTheirsTitle: 'Abandonner vos modifications ?',
   takeTheirsText: 'La version plus récente les remplace. Pour avoir les deux, gardez la vôtre en copie.',

@@ -12,6 +12,7 @@ export const templates: Translation<typeof source> = {
   notSavedYet: 'Het sjabloon is nog niet opgeslagen. Probeer het zo weer.',
   chooseVersion: 'Er zijn twee versies van dit sjabloon. Kies in het sjabloon welke je houdt.',
   conflictText: 'Dit sjabloon is intussen ergens anders gewijzigd. Jouw versie staat er nog.',
+  goneText: 'Dit sjabloon is verwijderd. Jouw versie staat er nog.',
   takeTheirs: 'De nieuwere versie laden',
   takeTheirsTitle: 'Je wijzigingen weggooien?',
   takeTheirsText: 'De nieuwere versie komt ervoor in de plaats. Wil je beide, bewaar de jouwe dan als kopie.',

@@ -12,6 +12,7 @@ export const templates: Translation<typeof source> = {
   notSavedYet: 'O modelo ainda não está guardado. Tente de novo daqui a pouco.',
   chooseVersion: 'Há duas versões deste modelo. Escolha no modelo qual guardar.',
   conflictText: 'Este modelo foi entretanto alterado noutro lugar. A sua versão continua aqui.',
+  goneText: 'Este modelo foi eliminado. A sua versão continua aqui.',
   takeTheirs: 'Carregar a versão mais recente',
   takeTheirsTitle: 'Descartar as suas alterações?',
   takeTheirsText: 'A versão mais recente substitui-as. Para ter as duas, guarde a sua como cópia.',

@@ -104,7 +104,8 @@ export function ItemActions({ chosen, onOpen }: ItemActionsProps) {
   const { value: item } = useReading('library.load', { branchId: chosen.id });
   const [layer, setLayer] = useState<'share' | 'make' | 'delete' | null>(null);
   const isShown = useIsShown();
-  if (!item) return null;
+  // Nothing can be done with a template that has been deleted elsewhere.
+  if (!item || (layer === null && item.allowedActions.length === 0)) return null;
   const may = (action: LibraryItem['allowedActions'][number]) => item.allowedActions.includes(action);
   const derive = async (kind: 'fork' | 'standardize') => {
     const { fault, value } = await execute({ kind, branchId: item.id });

@@ -1,7 +1,10 @@
+import { act } from 'react';
 import { expect, test, vi } from 'vitest';
-import { after, click, control, showPage, value } from '../../testing/page.tsx';
+import type { LibraryCommand } from '../../../main/contracts/product-api/library/commands.ts';
+import { after, click, control, refusal, showPage, type, value } from '../../testing/page.tsx';
 import { ConflictNote } from './conflict.tsx';
 import { StartWorkflow } from './make-dialog.tsx';
+import { TaskTemplateEditor } from './task-template.tsx';
 
 const TASK = {
   templateId: 't1',
@@ -31,6 +34,33 @@ test('a version that is kept as a copy can be told from the other one', async ()
   await after(() => undefined);
   expect(onCopied).toHaveBeenCalledWith('b2');
   expect(save.mock.lastCall?.[0].draft).toMatchObject({ branchId: 'b2', title: 'Answer a complaint (copy)' });
+});
+
+test('what is written in a template that was deleted elsewhere can be kept as a new one', async () => {
+  const save = vi.fn(({ draft }: { readonly draft: typeof TASK }) =>
+    draft.branchId === 'b1' ? refusal('forbidden') : value(draft),
+  );
+  let isDeleted = false;
+  const onCopied = vi.fn<(branchId: string) => void>();
+  await showPage(<TaskTemplateEditor branchId="b1" onCopied={onCopied} />, {
+    'library.taskTemplate.load': ({ branchId }: { readonly branchId: string }) =>
+      isDeleted && branchId === 'b1' ? refusal('forbidden') : value({ ...TASK, branchId }),
+    'library.taskTemplate.save': save,
+    'library.execute': ({ command }: { readonly command: LibraryCommand }) =>
+      command.kind === 'create' ? value({ id: 'b2' }) : refusal('not_found'),
+  });
+  isDeleted = true;
+  await type('Title', 'Answer within a day');
+  // The pause after which it is saved.
+  await act(() => new Promise((resolve) => setTimeout(resolve, 900)));
+  expect(document.querySelector('[role=alert]')?.textContent).toContain('deleted');
+  await click('Keep mine as a copy');
+  await after(() => undefined);
+  expect(onCopied).toHaveBeenCalledWith('b2');
+  expect(save.mock.lastCall?.[0].draft).toMatchObject({
+    branchId: 'b2',
+    title: 'Answer within a day (copy)',
+  });
 });
 
 test('nothing begins with a template of which two versions differ', async () => {

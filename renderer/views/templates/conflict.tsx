@@ -3,6 +3,7 @@ import { useRef, useState } from 'react';
 import { cutText } from '../../../main/contracts/values/text.ts';
 import { useAccount } from '../../app/account.tsx';
 import { useIsOffline, useRuntime } from '../../data/context.tsx';
+import { useIntent } from '../../data/intent.ts';
 import { settle } from '../../data/outcome.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { Button } from '../../parts/button.tsx';
@@ -22,7 +23,7 @@ interface ConflictNoteProps<View> {
   readonly onCopied: (branchId: string) => void;
 }
 
-/** Somebody else has changed the same template. Neither version is given up until the member says so. */
+/** Somebody else has changed or deleted the same template. No version is given up until the member says so. */
 export function ConflictNote<View extends WorkflowTemplate | TaskTemplate>({
   branchId,
   store,
@@ -37,8 +38,19 @@ export function ConflictNote<View extends WorkflowTemplate | TaskTemplate>({
   const [asking, setAsking] = useState(false);
   // Tried again after a failure, it is the same copy.
   const [commandId] = useState(() => crypto.randomUUID());
+  const creation = useIntent();
   const copied = useRef<string | null>(null);
+  const isGone = store.get().fault === 'not_found';
   const takeTheirs = async () => ((await store.takeTheirs()) ? null : t('templates.theirsFailed'));
+  const makeBranch = async () => {
+    const fork = { kind: 'fork', branchId } as const;
+    const forked = await settle(desktop.product['library.execute']({ command: fork }, commandId));
+    const { base } = store.get();
+    if (forked.ok || forked.fault !== 'not_found' || !base) return forked;
+    const componentType = 'nodes' in base ? 'workflow_template' : 'task_template';
+    const command = { kind: 'create', componentType, title: base.title } as const;
+    return creation.carryOut(command, (id) => settle(desktop.product['library.execute']({ command }, id)));
+  };
   const copy = async () => {
     const { draft } = store.get();
     if (!draft) return;
@@ -48,8 +60,7 @@ export function ConflictNote<View extends WorkflowTemplate | TaskTemplate>({
     const mine = { ...draft, title };
     setWorking(true);
     if (copied.current === null) {
-      const command = { kind: 'fork', branchId } as const;
-      const outcome = await settle(desktop.product['library.execute']({ command }, commandId));
+      const outcome = await makeBranch();
       if (outcome.ok) copied.current = outcome.value.id;
     }
     const newId = copied.current;
@@ -66,10 +77,12 @@ export function ConflictNote<View extends WorkflowTemplate | TaskTemplate>({
   return (
     <div className={css.conflict} role="alert">
       <TriangleAlert size={16} strokeWidth={1.75} aria-hidden="true" />
-      <p>{t('templates.conflictText')}</p>
-      <Button small onClick={() => setAsking(true)}>
-        {t('templates.takeTheirs')}
-      </Button>
+      <p>{t(isGone ? 'templates.goneText' : 'templates.conflictText')}</p>
+      {!isGone && (
+        <Button small onClick={() => setAsking(true)}>
+          {t('templates.takeTheirs')}
+        </Button>
+      )}
       <Button small look="filled" off={offline} working={working} onClick={() => void copy()}>
         {t('templates.keepAsCopy')}
       </Button>

@@ -45,7 +45,10 @@ interface EditorPorts<View> {
 type EditorFault = Fault | 'saved' | 'incomplete';
 
 export interface EditorState<View> {
-  /** "conflict" when somebody else has changed what the member is changing; both versions are kept until they choose. */
+  /**
+   * "conflict" when somebody else has changed what the member is changing; both versions are kept until they choose. With
+   * the fault "not_found" the other version is none: the template has been deleted.
+   */
   readonly phase: 'loading' | 'failed' | 'ready' | 'saving' | 'conflict';
   readonly base: View | null;
   readonly draft: View | null;
@@ -138,8 +141,9 @@ export class TemplateEditorStore<View extends TemplateVersion> {
 
   /** Gives up the member's own version for that of somebody else. Returns whether that could be read. */
   async takeTheirs(): Promise<boolean> {
-    const { theirs } = this.#state;
-    const outcome = theirs ? { ok: true as const, value: theirs } : await this.#ports.load();
+    const { theirs, base, fault } = this.#state;
+    const known = theirs ?? (fault === 'not_found' ? base : null);
+    const outcome = known ? { ok: true as const, value: known } : await this.#ports.load();
     if (!outcome.ok) return false;
     this.#adopt(outcome.value);
     this.#persist();
@@ -190,9 +194,9 @@ export class TemplateEditorStore<View extends TemplateVersion> {
     else if (phase !== 'conflict' || this.#state.theirs !== view) this.#disagree(view);
   }
 
-  #disagree(theirs: View | null): void {
+  #disagree(theirs: View | null, fault: 'not_found' | null = null): void {
     this.#cancelScheduled();
-    this.#show({ phase: 'conflict', theirs, fault: null });
+    this.#show({ phase: 'conflict', theirs, fault });
   }
 
   #adopt(view: View): void {
@@ -236,15 +240,16 @@ export class TemplateEditorStore<View extends TemplateVersion> {
     const submitted = !this.#uncertain && draft && this.#ports.isComplete(draft) ? draft : next;
     let outcome = await this.#ports.save(submitted, base ?? submitted);
     if (!outcome.ok && outcome.fault === 'saved') outcome = await this.#ports.load();
-    if (!outcome.ok && outcome.fault === 'conflict') {
+    if (!outcome.ok && (outcome.fault === 'conflict' || isMissing(outcome.fault))) {
       const current = await this.#ports.load();
+      const isGone = !current.ok && isMissing(current.fault);
       const isOwn = current.ok && this.#ports.isSame(current.value, submitted);
-      if (!isOwn) {
+      if (isGone || (outcome.fault === 'conflict' && !isOwn)) {
         this.#settled();
-        this.#disagree(current.ok ? current.value : null);
+        this.#disagree(current.ok ? current.value : null, isGone ? 'not_found' : null);
         return;
       }
-      outcome = current;
+      if (isOwn) outcome = current;
     }
     if (outcome.ok) {
       this.#saved(submitted, outcome.value);
@@ -338,4 +343,9 @@ export class TemplateEditorStore<View extends TemplateVersion> {
 
 function isEdit<View>(kept: KeptEdit<View> | KeptCount): kept is KeptEdit<View> {
   return 'draft' in kept;
+}
+
+/** What has been deleted is refused like what the member may not see. */
+function isMissing(fault: Fault | 'saved'): boolean {
+  return fault === 'forbidden' || fault === 'not_found';
 }

@@ -17,7 +17,7 @@ const LOOKS: Readonly<Record<Exclude<Standing, 'saving'>, readonly [LucideIcon, 
 };
 
 function standingOf({ phase, changed, fault }: State): Standing {
-  if (phase === 'conflict') return 'conflict';
+  if (phase === 'conflict') return fault === 'not_found' ? 'failed' : 'conflict';
   if (!changed) return 'saved';
   if (fault === 'incomplete' || fault === 'offline') return fault;
   return fault ? 'failed' : 'saving';
