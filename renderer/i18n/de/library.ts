@@ -49,6 +49,8 @@ export const library: Translation<typeof source> = {
   shareTitle: '„{title}“ teilen',
   shareIsCopy: 'Wer es bekommt, erhält eine eigene Kopie. Spätere Änderungen kommen dort nicht an.',
   shareKeepsItems: 'Die Einträge des Boards bleiben bei Ihrem.',
+  shareIsShown:
+    'Wer es bekommt, kann es verwenden, aber nicht ändern. Ihre späteren Änderungen kommen dort auch an.',
   shareWith: 'Teilen mit',
   chooseSomebody: 'Jemanden auswählen',
   sharedWith: 'Geteilt mit',

@@ -46,6 +46,7 @@ export const library = {
   shareTitle: 'Share “{title}”',
   shareIsCopy: 'A colleague gets a copy of their own. Later changes don’t reach it.',
   shareKeepsItems: 'The board’s items stay with yours.',
+  shareIsShown: 'A colleague can use it, but not change it. Your later changes reach them too.',
   shareWith: 'Share with',
   chooseSomebody: 'Choose somebody',
   sharedWith: 'Shared with',

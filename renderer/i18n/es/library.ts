@@ -49,6 +49,7 @@ export const library: Translation<typeof source> = {
   shareTitle: 'Compartir «{title}»',
   shareIsCopy: 'Quien lo recibe obtiene una copia propia. Los cambios posteriores no le llegan.',
   shareKeepsItems: 'Los elementos del tablero se quedan en el tuyo.',
+  shareIsShown: 'Quien lo recibe puede usarlo, pero no cambiarlo. Tus cambios posteriores también le llegan.',
   shareWith: 'Compartir con',
   chooseSomebody: 'Elige a alguien',
   sharedWith: 'Compartido con',

@@ -49,6 +49,8 @@ export const library: Translation<typeof source> = {
   shareTitle: 'Partager « {title} »',
   shareIsCopy: 'Votre collègue reçoit sa propre copie. Les modifications ultérieures ne l’atteignent pas.',
   shareKeepsItems: 'Les éléments du tableau restent dans le vôtre.',
+  shareIsShown:
+    'Votre collègue peut l’utiliser, mais pas le modifier. Vos modifications ultérieures l’atteignent aussi.',
   shareWith: 'Partager avec',
   chooseSomebody: 'Choisir quelqu’un',
   sharedWith: 'Partagé avec',

@@ -49,6 +49,8 @@ export const library: Translation<typeof source> = {
   shareTitle: '‘{title}’ delen',
   shareIsCopy: 'Een collega krijgt een eigen kopie. Latere wijzigingen bereiken die niet.',
   shareKeepsItems: 'De items van het bord blijven bij het jouwe.',
+  shareIsShown:
+    'Een collega kan het gebruiken, maar niet wijzigen. Je latere wijzigingen komen daar ook aan.',
   shareWith: 'Delen met',
   chooseSomebody: 'Kies iemand',
   sharedWith: 'Gedeeld met',

@@ -49,6 +49,8 @@ export const library: Translation<typeof source> = {
   shareTitle: 'Partilhar «{title}»',
   shareIsCopy: 'Quem o recebe fica com uma cópia própria. As alterações posteriores não chegam a ela.',
   shareKeepsItems: 'Os itens do quadro ficam no seu.',
+  shareIsShown:
+    'Quem o recebe pode usá-lo, mas não alterá-lo. As suas alterações posteriores também lhe chegam.',
   shareWith: 'Partilhar com',
   chooseSomebody: 'Escolher alguém',
   sharedWith: 'Partilhado com',

@@ -33,10 +33,22 @@ export function ShareDialog({ item, onClose }: ShareDialogProps) {
     setFault(refusal);
     if (refusal === null) setRecipient(null);
   };
+  const share = async () => {
+    // Whoever has not answered yet needs no second offer.
+    const isOffered = sent.some(
+      ({ recipient, status }) => recipient.id === recipientUserId && status === 'pending',
+    );
+    if (isOffered) {
+      setFault(null);
+      setRecipient(null);
+    } else if (recipientUserId !== null) await run('share', { kind: 'share', branchId, recipientUserId });
+  };
   return (
     <Dialog title={t('library.shareTitle', { title })} width={480} short onClose={onClose}>
       <p>
-        {t('library.shareIsCopy')} {componentType === 'workflow_template' && t('library.shareKeepsItems')}
+        {componentType === 'workflow_template'
+          ? `${t('library.shareIsCopy')} ${t('library.shareKeepsItems')}`
+          : t('library.shareIsShown')}
       </p>
       <div className={css.share}>
         <PersonPicker
@@ -50,9 +62,7 @@ export function ShareDialog({ item, onClose }: ShareDialogProps) {
           look="filled"
           off={recipientUserId === null}
           working={working === 'share'}
-          onClick={() => {
-            if (recipientUserId !== null) void run('share', { kind: 'share', branchId, recipientUserId });
-          }}
+          onClick={() => void share()}
         >
           {t('library.share')}
         </CloudButton>
