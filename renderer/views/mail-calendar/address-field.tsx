@@ -111,7 +111,7 @@ export function AddressField({ label, value, onChange, boxed, autoFocus, trailin
 const MAX_SEARCH_LENGTH = 120;
 const MAX_SUGGESTED = 6;
 
-/** The members whose name or address holds what is typed. */
+/** The members whose name or address holds what is typed. Tab takes the first. */
 function useMembers(typed: string) {
   const { region } = useTexts();
   const search = useDelayed(typed.trim().slice(0, MAX_SEARCH_LENGTH), 200);
@@ -124,9 +124,9 @@ function useMembers(typed: string) {
   // Whoever has typed a whole address means that one.
   if (typed.trim() === '' || commitAddresses({ people: [], text: typed }).text === '') return [];
   const members = people.flatMap(({ name, email }) => (email ? [{ name, address: email }] : []));
+  // Colleagues share what follows the "@": a word from there alone would offer any of them.
+  const searched = ({ name, address }: (typeof members)[number]) =>
+    `${name} ${typed.includes('@') ? address : address.slice(0, address.indexOf('@'))}`;
   // The answer may still be that to an earlier text.
-  return matching(members, ({ name, address }) => `${name} ${address}`, typed, region).slice(
-    0,
-    MAX_SUGGESTED,
-  );
+  return matching(members, searched, typed, region).slice(0, MAX_SUGGESTED);
 }

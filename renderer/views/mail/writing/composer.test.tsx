@@ -50,6 +50,24 @@ test('a member is found by name, and a complaint about the address goes with the
   expect(document.body.textContent).not.toContain('is not an email address');
 });
 
+test.each([
+  ['acme', []],
+  ['jo', ['Jonas <jw@acme.example>']],
+  ['jw@', ['Jonas <jw@acme.example>']],
+])('"%s" offers the colleagues whom it names, and not all who share its domain', async (typed, offered) => {
+  const people = [
+    { id: 'elif', name: 'Elif', initials: 'E', email: 'elif@acme.example' },
+    { id: 'jonas', name: 'Jonas', initials: 'J', email: 'jw@acme.example' },
+  ];
+  await showPage(<NewLetter />, {
+    'people.search': () => value({ items: people, nextCursor: null }),
+    'people.cancel': () => value(null),
+  });
+  await type('To', typed);
+  const options = Array.from(document.querySelectorAll('[role=option]'), ({ textContent }) => textContent);
+  expect(options).toEqual(offered);
+});
+
 test('a scheduled mail is edited with its Bcc and files, however many drafts were saved since', async () => {
   const person = { name: null, address: 'ann@x.example' };
   const hidden = { bcc: addressesOf([person]), attachmentPaths: ['/home/mara/offer.pdf'] };
