@@ -6,7 +6,7 @@ import { pathToFileURL } from 'node:url';
 import { beforeEach, describe, expect, it } from 'vitest';
 import { QUOTA_RECOVERY_TEXT } from '../main/contracts/harness/prompt-text.ts';
 import { GATEWAY_MODELS } from '../standins/gateway/models.ts';
-import { modelChoice, outline, promptOf } from './testing/engine.ts';
+import { modelChoice, outline, promptOf, toolResults } from './testing/engine.ts';
 import { startSharedEngine } from './testing/shared-engine.ts';
 
 const { gateway, engine } = await startSharedEngine();
@@ -103,6 +103,15 @@ describe.each(GATEWAY_MODELS)('over the $kind route', (model) => {
     );
     expect(statuses.map(({ type, attempt }) => attempt ?? type)).toEqual(['busy', 1, 'busy', 2, 'busy']);
     expect(() => readFileSync(path.join(engine.folder, 'too-early'))).toThrow('ENOENT');
+  });
+
+  it('tells the model which half call its length limit cut, so that it sends less', async () => {
+    const half = [{ call: 'write', input: '{"filePath":"long.txt","content":"# Rep' }];
+    await gateway.control.answer({ steps: half, reason: 'length' }, { steps: half }, { steps: ['Done.'] });
+    expect(toolResults(await engine.ask(chat, 'Go', choice))).toEqual([
+      expect.stringContaining('length limit'),
+      expect.stringMatching(/not complete JSON|Invalid arguments/),
+    ]);
   });
 });
 

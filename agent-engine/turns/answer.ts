@@ -19,6 +19,8 @@ export interface RequestedCall {
   readonly part: EngineToolPart;
   /** The arguments as the model wrote them. */
   readonly json: string;
+  /** The answer reached its length limit, and this is its last call. */
+  readonly mayBeCut: boolean;
 }
 
 /**
@@ -37,7 +39,7 @@ export async function streamAnswer(
     const writer = new AnswerWriter(chat, info, earlier);
     try {
       const { finishReason, usage } = await callModel(turn, call, (piece) => writer.take(piece));
-      const calls = writer.finish();
+      const calls = writer.finish(finishReason.unified === 'length');
       info.tokens = countTokens(usage);
       info.cost = costOf(call.connected.model, info.tokens);
       if (finishReason.unified === 'content-filter') {
@@ -72,7 +74,8 @@ class AnswerWriter {
   readonly #open = new Map<string, EngineTextPart | EngineReasoningPart>();
   readonly #separators = new Map<string, ThoughtSeparator>();
   readonly #announced = new Map<string, EngineToolPart>();
-  readonly #calls: RequestedCall[] = [];
+  /** The arguments of each finished call. */
+  readonly #calls = new Map<EngineToolPart, string>();
   #earlier: AnswerWriter | undefined;
 
   /** Takes the place of what an earlier attempt has written. */
@@ -108,22 +111,25 @@ class AnswerWriter {
         const part = this.#announced.get(piece.toolCallId) ?? this.#tool(piece.toolName);
         this.#announced.delete(piece.toolCallId);
         part.metadata = piece.providerMetadata;
-        this.#calls.push({ part, json: piece.input });
+        this.#calls.set(part, piece.input);
         break;
       }
       default:
     }
   }
 
-  finish(): RequestedCall[] {
+  finish(isCut: boolean): RequestedCall[] {
     this.#discardEarlier();
     for (const id of this.#separators.keys()) this.#endText(id);
     for (const key of this.#open.keys()) this.#end(key);
     // A call that was announced but never completed is answered as an invalid one.
-    const calls = new Map(this.#calls.map((call) => [call.part, call]));
     return this.#parts
       .filter((part) => part.type === 'tool')
-      .map((part) => calls.get(part) ?? { part, json: '{' });
+      .map((part, index, { length }) => ({
+        part,
+        json: this.#calls.get(part) ?? '{',
+        mayBeCut: isCut && index === length - 1,
+      }));
   }
 
   /** The begun text stays readable until the next attempt writes something, or for good if none does. */

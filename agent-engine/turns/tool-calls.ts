@@ -16,6 +16,9 @@ import type { Turn } from './turn.ts';
 
 const INVALID_TOOL = 'invalid';
 const SUSPICIOUS_REPEATS = 2;
+/** Otherwise the model would write the same long file again, and be cut at the same place. */
+const CUT_CALL =
+  'Your answer reached its length limit in the middle of this call. Send less at once: write a long file as a first part, and add the others with further calls.';
 
 type Arguments = Record<string, unknown>;
 type Running = Extract<EngineToolState, { status: 'running' }>;
@@ -32,8 +35,9 @@ export interface Step {
 export async function runToolCalls(step: Step, requested: readonly RequestedCall[]): Promise<void> {
   const made = [...step.earlier];
   const results = await Promise.allSettled(
-    requested.map(({ part, json }) => {
-      const { tool, input } = understand(step.tools, part.tool, json);
+    requested.map((request) => {
+      const { part, json } = request;
+      const { tool, input } = understand(step.tools, request);
       const sent = `${part.tool} ${json}`;
       if (!tool) step.turn.misunderstood.set(part.callID, sent);
       const call = { tool: tool?.name ?? INVALID_TOOL, input: tool ? input : sent };
@@ -51,8 +55,7 @@ export async function runToolCalls(step: Step, requested: readonly RequestedCall
 
 function understand(
   tools: Step['tools'],
-  name: string,
-  json: string,
+  { part: { tool: name }, json, mayBeCut }: RequestedCall,
 ): { tool?: OfferedTool; input: Arguments } {
   const invalid = (error: string) => ({ input: { tool: name, error } });
   const tool = tools.get(name);
@@ -61,13 +64,12 @@ function understand(
   try {
     input = JSON.parse(json.trim() || '{}');
   } catch {
-    return invalid('The arguments are not complete JSON.');
+    return invalid(mayBeCut ? CUT_CALL : 'The arguments are not complete JSON.');
   }
   if (!isPlainRecord(input)) return invalid('The arguments must be an object.');
   const objection = tool.objection(input);
-  return objection === undefined
-    ? { tool, input }
-    : invalid(`Invalid arguments for '${name}':\n${objection}`);
+  if (objection === undefined) return { tool, input };
+  return invalid(mayBeCut ? CUT_CALL : `Invalid arguments for '${name}':\n${objection}`);
 }
 
 async function runToolCall(
