@@ -36,7 +36,14 @@ const REMEDIES: readonly (readonly [reasons: readonly string[], remedy: NextActi
     stop("Only the chat of an agent task's current run can do this. People complete their tasks in the app."),
   ],
   [
-    ['wrong_chat', 'superseded', 'task_superseded'],
+    ['superseded'],
+    agent(
+      'tasks.get',
+      'This run of the task is over: it was finished already, or a newer run has taken its place. Read the task to see which, and do not repeat this call.',
+    ),
+  ],
+  [
+    ['wrong_chat', 'task_superseded'],
     agent(
       'tasks.get',
       'This is not the current run of the task. Read the task and leave it to its current run.',

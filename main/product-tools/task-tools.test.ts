@@ -226,6 +226,12 @@ test("only the chat that holds a task's run finishes it, with a token that works
   expect((await world.agent.send('tasks.finish', { ...second, ...borrowed })).error.code).toBe(
     'permission_denied',
   );
+
+  // Models repeat themselves, and this one must not take its finished work for somebody else's.
+  expect(await chat.call('tasks.finish', { task_id })).toMatchObject({
+    outcome: 'not_saved',
+    next_action: { message: expect.stringContaining('finished already') },
+  });
 });
 
 test('a run that is replaced after its token was issued finishes nothing; a retired one may finish', async () => {
