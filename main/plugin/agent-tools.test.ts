@@ -234,7 +234,8 @@ test.each([
 test.each([
   [true, '[{"type":"buttons","labels":["Yes"]}]', 'Shown to the user'],
   [false, '[{"type":"buttons","labels":["Yes"]}]', 'Inline UI is off'],
-  [true, '```json\n[]\n```', '- The program is not JSON.'],
+  [true, '```json\n[]\n```', 'without Markdown fences'],
+  [true, [{ type: 'text', text: 'Hi' }], 'Send ui as one string'],
   [true, '[{"type":"text","text":"Hi","href":"https://a.example"}]', '- /0: Unrecognized key'],
   [true, '[{"type":"table","columns":["A"],"rows":[[1,2]]}]', '- /0/rows: Every row needs'],
   [true, '[{"type":"form","title":"T","fields":[{"type":"password","label":"P"}]}]', '- /0/fields/0/type'],

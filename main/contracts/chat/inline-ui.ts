@@ -96,7 +96,9 @@ export function checkInlineUiProgram(program: string): InlineUiCheck {
   if (json === undefined) {
     return {
       ok: false,
-      problems: ['The program is not JSON. Send one array of blocks, without Markdown fences.'],
+      problems: [
+        'The program is not JSON text. Send ui as one string that holds the array of blocks, without Markdown fences.',
+      ],
     };
   }
   const { data: blocks, error } = ProgramSchema.safeParse(json);
