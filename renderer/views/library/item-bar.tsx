@@ -18,7 +18,7 @@ import { EditorStanding, unsavedText } from '../templates/standing.tsx';
 import { useTaskEditor, useWorkflowEditor } from '../templates/use-editor.ts';
 import { useLibraryCommand } from './commands.ts';
 import type { LibraryItem } from './items.ts';
-import { markVariables, VariableLine } from '../templates/variables.tsx';
+import { markVariables, VariableLine, withVariableLabels } from '../templates/variables.tsx';
 import css from './library.module.css';
 import { ShareDialog } from './share-dialog.tsx';
 
@@ -113,7 +113,7 @@ export function ItemActions({ chosen, onOpen }: ItemActionsProps) {
     else if (value && 'componentType' in value) {
       // The member may have opened something else meanwhile.
       if (isShown()) onOpen(value);
-      toast({ tone: 'success', text: t(`library.${kind}Done`, { title: value.title }) });
+      toast({ tone: 'success', text: t(`library.${kind}Done`, { title: withVariableLabels(value.title) }) });
     }
   };
   const remove = async () => {
@@ -161,7 +161,7 @@ export function ItemActions({ chosen, onOpen }: ItemActionsProps) {
       {layer === 'delete' && (
         <Confirmation
           critical
-          title={t('library.deleteTitle', { title: item.title })}
+          title={t('library.deleteTitle', { title: withVariableLabels(item.title) })}
           text={t(item.componentType === 'skill' ? 'skills.deleteText' : 'library.deleteText')}
           action={t('common.delete')}
           onConfirm={remove}

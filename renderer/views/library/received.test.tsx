@@ -88,3 +88,17 @@ test('an offer stays when only the member’s own version was deleted', async ()
   await after(() => accept?.click());
   expect(sent).toEqual(['resolve_workflow_share']);
 });
+
+test('each offer is named as in the Library, also for who hears only its buttons', async () => {
+  const titles = ['Letter to {{customer}}', 'Invoice'];
+  await showPage(<ReceivedShares type={null} onOpen={() => undefined} />, {
+    'library.sharesPage': () =>
+      value({ items: titles.map((title, id) => ({ ...OFFER, id, title })), nextCursor: null }),
+  });
+  const described = Array.from(document.querySelectorAll('button'), (button) =>
+    button.getAttribute('aria-description'),
+  );
+  const [letter, invoice] = ['Letter to Customer', 'Invoice'];
+  expect(described).toEqual([letter, letter, invoice, invoice]);
+  expect(document.querySelector('li b')?.textContent).toBe(letter);
+});

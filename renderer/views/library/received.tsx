@@ -11,6 +11,7 @@ import { PersonMark } from '../../parts/marks.tsx';
 import { Select } from '../../parts/menu.tsx';
 import { useToast } from '../../parts/toasts.tsx';
 import { useRepair } from '../tasks/agent/context.tsx';
+import { markVariables, withVariableLabels } from '../templates/variables.tsx';
 import { useLibraryCommand } from './commands.ts';
 import type { LibraryItem, Share } from './items.ts';
 import css from './library.module.css';
@@ -66,11 +67,13 @@ interface OfferButtonsProps {
 export function OfferButtons({ share, answers, tabIndex }: OfferButtonsProps) {
   const { t } = useTexts();
   const offline = useIsOffline();
+  const title = withVariableLabels(share.title);
   return (
     <>
       <Button
         small
         data-row
+        aria-description={title}
         tabIndex={tabIndex}
         off={offline}
         working={answers.working === share.id}
@@ -78,7 +81,13 @@ export function OfferButtons({ share, answers, tabIndex }: OfferButtonsProps) {
       >
         {t('tasks.accept')}
       </Button>
-      <Button small look="quiet" off={offline} onClick={() => answers.decline(share)}>
+      <Button
+        small
+        look="quiet"
+        aria-description={title}
+        off={offline}
+        onClick={() => answers.decline(share)}
+      >
         {t('tasks.decline')}
       </Button>
     </>
@@ -108,7 +117,7 @@ export function ReceivedShares({ type, onOpen }: ReceivedSharesProps) {
           <li key={share.id} aria-busy={answers.working === share.id}>
             <PersonMark person={share.sender} size={22} />
             <p>
-              <b>{share.title}</b>
+              <b>{markVariables(share.title)}</b>
               <small>{t('library.from', { name: share.sender.name })}</small>
             </p>
             <span className={css.answers}>
@@ -163,7 +172,12 @@ function KnownTemplate({ share, onDone, onClose }: KnownTemplateProps) {
     if (value) onDone(value);
   };
   return (
-    <Dialog title={t('library.knownTitle', { title: share.title })} width={480} short onClose={onClose}>
+    <Dialog
+      title={t('library.knownTitle', { title: withVariableLabels(share.title) })}
+      width={480}
+      short
+      onClose={onClose}
+    >
       <DialogText>{t('library.knownText', { name: share.sender.name })}</DialogText>
       <Select
         label={t('library.decision')}

@@ -6,6 +6,7 @@ import { FaultLine } from '../../parts/fault-line.tsx';
 import { PersonMark } from '../../parts/marks.tsx';
 import { PersonPicker } from '../../parts/person-picker.tsx';
 import { CloudButton } from '../tasks/cloud-button.tsx';
+import { withVariableLabels } from '../templates/variables.tsx';
 import { useLibraryCommand } from './commands.ts';
 import type { LibraryItem } from './items.ts';
 import css from './library.module.css';
@@ -44,7 +45,12 @@ export function ShareDialog({ item, onClose }: ShareDialogProps) {
     } else if (recipientUserId !== null) await run('share', { kind: 'share', branchId, recipientUserId });
   };
   return (
-    <Dialog title={t('library.shareTitle', { title })} width={480} short onClose={onClose}>
+    <Dialog
+      title={t('library.shareTitle', { title: withVariableLabels(title) })}
+      width={480}
+      short
+      onClose={onClose}
+    >
       <p>
         {componentType === 'workflow_template'
           ? `${t('library.shareIsCopy')} ${t('library.shareKeepsItems')}`
