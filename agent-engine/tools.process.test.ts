@@ -5,6 +5,7 @@ import process from 'node:process';
 import { setTimeout as wait } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { beforeEach, describe, expect, it } from 'vitest';
+import { notAllowedMessage } from '../main/contracts/agents/approval-requests.ts';
 import type { EngineInput } from '../main/contracts/engine/calls.ts';
 import { SAVED_OUTPUT_POINTER } from '../main/contracts/engine/plugin.ts';
 import { remoteServer } from '../main/support/mcp/testing/remote-server.ts';
@@ -31,6 +32,9 @@ const { gateway, engine } = await startSharedEngine({
   tool_output: { max_bytes: 2_000, max_lines: 50 },
 });
 let chat: string;
+
+/** The chat knows a refusal by this text. */
+const REFUSED = notAllowedMessage('denied');
 
 type Call = [tool: string, input: Record<string, unknown> | string];
 
@@ -121,7 +125,7 @@ describe('files', () => {
       const { id, ...request } = await engine.event('permission.asked');
       expect(request).toMatchObject({ permission: 'external_directory', patterns: [outside] });
       await engine.transport.replyToApproval({ sessionId: chat, approvalId: id, reply: 'reject' });
-      expect(toolResults(await engine.idle(chat))).toEqual([expect.stringContaining('rejected')]);
+      expect(toolResults(await engine.idle(chat))).toEqual([REFUSED]);
       expect(existsSync(outside)).toBe(false);
     },
   );
@@ -228,6 +232,22 @@ describe('permissions and questions', () => {
     expect(await engine.transport.listPendingApprovals(chat)).toEqual([]);
   });
 
+  it('reports that the chat works again once the last of its permissions is answered', async () => {
+    await start(['bash', { command: 'touch asked first' }], ['bash', { command: 'touch asked second' }]);
+    for (const reply of ['once', 'reject'] as const) {
+      const { id: approvalId } = await engine.event('permission.asked');
+      await engine.transport.replyToApproval({ sessionId: chat, approvalId, reply });
+    }
+    await engine.idle(chat);
+    const told = engine.events.flatMap((event) =>
+      (event.type === 'session.status' || event.type === 'permission.replied') &&
+      event.properties.sessionID === chat
+        ? [event.type]
+        : [],
+    );
+    expect(told).toEqual(['session.status', 'permission.replied', 'permission.replied', 'session.status']);
+  });
+
   it('asks before the third identical call in a row', async () => {
     const again = { steps: [step(['greet', { name: 'Ann' }])], times: 3 };
     await gateway.control.answer(again, { steps: ['Done.'] });
@@ -235,9 +255,11 @@ describe('permissions and questions', () => {
     const { id, permission } = await engine.event('permission.asked');
     await engine.transport.replyToApproval({ sessionId: chat, approvalId: id, reply: 'reject' });
     expect(permission).toBe('doom_loop');
-    expect(outline(await engine.idle(chat)).slice(1, 4)).toEqual(
+    const messages = await engine.idle(chat);
+    expect(outline(messages).slice(1, 4)).toEqual(
       ['completed', 'completed', 'error'].map((end) => `assistant: [greet ${end}]`),
     );
+    expect(toolResults(messages).at(-1)).toBe(REFUSED);
   });
 
   it('takes calls that it cannot understand for the same only if the model wrote the same', async () => {

@@ -1,3 +1,4 @@
+import { notAllowedMessage } from '../../main/contracts/agents/approval-requests.ts';
 import { EngineRefusal } from '../../main/contracts/engine/calls.ts';
 import type {
   EnginePermissionRequest,
@@ -91,7 +92,15 @@ export class Interactions {
     this.#publish(directory, { type: 'permission.asked', properties: request });
     const reply = await answered;
     abort.throwIfAborted();
-    if (reply === 'reject') throw new Error('The user rejected permission for this call. Nothing was done.');
+    // Until then the runtime shows the chat as waiting for the member.
+    const waiting = [...this.permissions.list(directory), ...this.questions.list(directory)];
+    if (!waiting.some((other) => other.sessionID === sessionID)) {
+      this.#publish(directory, {
+        type: 'session.status',
+        properties: { sessionID, status: { type: 'busy' } },
+      });
+    }
+    if (reply === 'reject') throw new Error(notAllowedMessage('denied'));
   }
 
   async askQuestions(caller: Caller, questions: EngineQuestion[]): Promise<string[][]> {

@@ -271,6 +271,7 @@ export const chats: Translation<typeof source> = {
       tool: '„{name}“ erlauben?',
       browser: 'Darf der Agent den Browser benutzen?',
       computer: 'Darf der Agent die Apps auf diesem Computer benutzen?',
+      repeat: 'Darf der Agent denselben Schritt noch einmal wiederholen?',
       download: 'Diese Datei herunterladen?',
     },
     action: 'Die Aktion',

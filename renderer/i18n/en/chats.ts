@@ -252,6 +252,7 @@ export const chats = {
       tool: 'Allow “{name}”?',
       browser: 'Let the agent use the browser?',
       computer: 'Let the agent use the apps on this computer?',
+      repeat: 'Let the agent repeat the same step again?',
       download: 'Download this file?',
     },
     action: 'The action',

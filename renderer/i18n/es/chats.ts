@@ -258,6 +258,7 @@ export const chats: Translation<typeof source> = {
       tool: '¿Permitir «{name}»?',
       browser: '¿Dejar que el agente use el navegador?',
       computer: '¿Dejar que el agente use las aplicaciones de este ordenador?',
+      repeat: '¿Dejar que el agente repita otra vez el mismo paso?',
       download: '¿Descargar este archivo?',
     },
     action: 'La acción',

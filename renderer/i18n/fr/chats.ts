@@ -262,6 +262,7 @@ export const chats: Translation<typeof source> = {
       tool: 'Autoriser « {name} » ?',
       browser: 'Laisser l’agent utiliser le navigateur ?',
       computer: 'Laisser l’agent utiliser les applications de cet ordinateur ?',
+      repeat: 'Laisser l’agent répéter encore la même étape ?',
       download: 'Télécharger ce fichier ?',
     },
     action: 'L’action',

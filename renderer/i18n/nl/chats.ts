@@ -261,6 +261,7 @@ export const chats: Translation<typeof source> = {
       tool: '‘{name}’ toestaan?',
       browser: 'Mag de agent de browser gebruiken?',
       computer: 'Mag de agent de apps op deze computer gebruiken?',
+      repeat: 'Mag de agent dezelfde stap nog eens herhalen?',
       download: 'Dit bestand downloaden?',
     },
     action: 'De actie',

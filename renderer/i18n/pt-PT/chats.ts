@@ -258,6 +258,7 @@ export const chats: Translation<typeof source> = {
       tool: 'Permitir «{name}»?',
       browser: 'Deixar o agente usar o navegador?',
       computer: 'Deixar o agente usar as aplicações deste computador?',
+      repeat: 'Deixar o agente repetir outra vez o mesmo passo?',
       download: 'Transferir este ficheiro?',
     },
     action: 'A ação',

@@ -15,8 +15,13 @@ export function parsePendingApprovals(value: unknown): readonly HarnessApprovalR
   return parseApprovals(value, 'pending approvals');
 }
 
+/** Under this name the engine asks whether a call that the agent makes over and over may run again. */
+export const REPEATED_CALL = 'doom_loop';
+
 /** The other approvals have cards of their own that already say what they ask. */
 export function approvalTextEligible(approval: HarnessApprovalRequest): boolean {
   const { browserRun, computerRun, browserDownload, automation, display } = approval;
-  return !browserRun && !computerRun && !browserDownload && !automation && display?.toolName !== 'doom_loop';
+  return (
+    !browserRun && !computerRun && !browserDownload && !automation && display?.toolName !== REPEATED_CALL
+  );
 }

@@ -3,6 +3,7 @@ import type {
   HarnessApprovalDecision,
   HarnessApprovalRequest,
 } from '../../../../main/contracts/harness/approvals.ts';
+import { REPEATED_CALL } from '../../../../main/contracts/product-api/chat/approvals.ts';
 import type { PlainTextKey, Texts, Translate } from '../../../i18n/texts.ts';
 
 const FILE_TOOLS: ReadonlyMap<string, PlainTextKey> = new Map([
@@ -25,6 +26,7 @@ export function approvalHeading(approval: HarnessApprovalRequest, t: Translate):
   if (approval.computerRun) return t('chats.approval.heading.computer');
   if (approval.browserDownload) return t('chats.approval.heading.download');
   if (display?.category === 'unredacted_file') return t('chats.approval.heading.unredacted');
+  if (display?.toolName === REPEATED_CALL) return t('chats.approval.heading.repeat');
   if (capabilityLabel === 'Delete files') return t('chats.approval.heading.delete');
   if (capabilityLabel === 'Change and delete files') return t('chats.approval.heading.changeAndDelete');
   // The runtime files every tool of a server under the network, the product's own too.

@@ -1,8 +1,10 @@
 import { renderToStaticMarkup } from 'react-dom/server';
 import { expect, test } from 'vitest';
+import { fr } from '../../../i18n/fr/index.ts';
+import { createTexts } from '../../../i18n/texts.ts';
 import { approval } from '../testing/runtime.ts';
 import { ApprovalFacts } from './approval-facts.tsx';
-import { offeredPermissions, revealHidden } from './approval-texts.ts';
+import { approvalHeading, offeredPermissions, revealHidden } from './approval-texts.ts';
 
 test.each([
   ['a card without a grant', { onceOnly: true }, ['allow_once']],
@@ -48,4 +50,13 @@ test.each([
   ],
 ])('a card shows %s', (_case, fields, text) => {
   expect(renderToStaticMarkup(<ApprovalFacts approval={approval(fields)} />)).toContain(text);
+});
+
+test('a card about a call that the agent repeats asks in the member’s language', () => {
+  const repeated = approval({
+    kind: 'tool',
+    capabilityLabel: 'Continue a repeated action',
+    display: { category: 'tool', toolName: 'doom_loop', connectorId: null },
+  });
+  expect(approvalHeading(repeated, createTexts('fr', fr).t)).toMatch(/répéter/);
 });
