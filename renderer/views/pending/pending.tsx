@@ -28,6 +28,7 @@ import { OtherRow } from '../tasks/row.tsx';
 import { useTaskSections } from '../tasks/sections.ts';
 import { declinedBy, type Task } from '../tasks/task.ts';
 import { useTaskPanel } from '../tasks/use-task-panel.tsx';
+import { withVariableLabels } from '../templates/variables.tsx';
 import { Answer } from './answer.tsx';
 import { AutomationRow } from './automation-row.tsx';
 import { ChatRow } from './chat-row.tsx';
@@ -89,7 +90,7 @@ export default function Pending() {
       show: (tabIndex) => (
         <OtherRow
           icon={<Gift size={16} strokeWidth={1.75} aria-hidden="true" />}
-          title={share.title}
+          title={withVariableLabels(share.title)}
           place={t('library.from', { name: share.sender.name })}
           action={<OfferButtons share={share} answers={answers} tabIndex={tabIndex} />}
           end={<PersonMark person={share.sender} />}
