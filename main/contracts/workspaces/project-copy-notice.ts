@@ -18,6 +18,7 @@ const readNotice = strictRecord(
     projectName: boundedText(`${NOTICE} project name`, 512, 1),
     /** Changed on both sides: the local version was kept under a new name. */
     sideBySide: paths('side-by-side paths'),
+    /** Deleted here and still in the cloud. A folder that was set aside is named in full. */
     notSent: paths('unsent paths'),
     failed: paths('failed paths'),
   },
@@ -26,6 +27,9 @@ const readNotice = strictRecord(
 
 /** Says which files of a copied cloud folder need the member's attention. */
 export type ProjectCopyNotice = ReturnType<typeof readNotice>;
+
+/** Paths inside a copy are relative, and "/" joins their names on every system. */
+export const isSetAsideFolder = (path: string) => /^\/|\\/.test(path);
 
 export const MAX_MISSED_COPY_NOTICES = 20;
 

@@ -130,6 +130,20 @@ test.each(['here', 'cloud'] as const)(
   },
 );
 
+test('a version kept beside the cloud’s gets a name that is new in every case', async () => {
+  const { sync, here, cloud } = await setUp('sharepoint', { 'a.txt': '1', 'a (Ostrel).txt': 'kept before' });
+  await sync();
+  renameSync(path.join(here, 'a.txt'), path.join(here, 'A.txt'));
+  writeFiles(here, { 'A.txt': 'here' });
+  writeFiles(cloud, { 'a.txt': 'there' });
+  expect(await sync()).toMatchObject({ sideBySide: ['A (Ostrel 2).txt'], failed: [] });
+  expect(filesIn(cloud)).toEqual({
+    'a.txt': 'there',
+    'a (Ostrel).txt': 'kept before',
+    'A (Ostrel 2).txt': 'here',
+  });
+});
+
 test('an edit made during a transfer is neither overwritten nor taken for sent', async () => {
   const { sync, here, cloud, during } = await setUp('sharepoint', { 'down.txt': '1', 'up.txt': '1' });
   await sync();
@@ -203,7 +217,7 @@ test('repositories and installed packages stay where they are, also what an earl
 test('what cannot be synced is reported once, and holds nothing else up', async () => {
   const { sync, here, cloud, notices } = await setUp('google', { 'a.txt': 'first', 'a.txt~2': 'same name' });
   await sync();
-  writeFiles(here, { plans: 'a file', 'fresh/b.txt': 'no new folders' });
+  writeFiles(here, { plans: 'a file', 'fresh/b.txt': 'no new folders', 'May\\June.txt': 'no path' });
   writeFiles(cloud, { 'plans/c.txt': 'c', 'z.txt': 'z' });
   await sync();
   await sync();
@@ -211,9 +225,12 @@ test('what cannot be synced is reported once, and holds nothing else up', async 
     'a.txt': 'first',
     plans: 'a file',
     'fresh/b.txt': 'no new folders',
+    'May\\June.txt': 'no path',
     'z.txt': 'z',
   });
-  expect(notices).toEqual([{ sideBySide: [], notSent: [], failed: ['plans', 'fresh/b.txt'] }]);
+  expect(notices).toEqual([
+    { sideBySide: [], notSent: [], failed: ['May\\June.txt', 'plans', 'fresh/b.txt'] },
+  ]);
 });
 
 test('what is too much for a copy is not sent, since nothing could be listed after it', async () => {
@@ -392,26 +409,40 @@ test('once the project has a folder of its own, an earlier copy is still sent, b
 });
 
 test.each(['a colleague on the same computer', 'the same member after a new installation'])(
-  'files of an earlier copy are not sent again by %s',
+  'files of an earlier copy are not sent again by %s, and stay on the disk',
   async (who) => {
-    const { device, drive, sync, start, copyOf, cloud } = await setUp('sharepoint', {
+    const isColleague = who.startsWith('a colleague');
+    const { device, drive, sync, start, copyOf, cloud, here, notices } = await setUp('sharepoint', {
       'a.txt': 'Monday',
       'gone.txt': 'Monday',
     });
     await sync();
+    const before = filesIn(here);
     rmSync(path.join(cloud, 'gone.txt'));
     writeFiles(cloud, { 'a.txt': 'Tuesday' });
-    if (who.startsWith('a colleague')) device.signIn(TOMAS);
+    if (isColleague) device.signIn(TOMAS);
     else device.access = { ...device.access!, deviceState: new TestDevice().deviceState };
-    const copies = start();
-    for (let pass = 0; pass < 2; pass += 1)
-      expect(await copies.sync(PROJECT)).toMatchObject({ uploaded: [], sideBySide: [], notSent: [] });
+    for (let run = 0; run < 2; run += 1)
+      expect(await start().sync(PROJECT)).toMatchObject({ uploaded: [], sideBySide: [], notSent: [] });
     expect([filesIn(copyOf(PROJECT.id)), filesIn(drive.folder)]).toEqual([
       { 'a.txt': 'Tuesday' },
       { 'a.txt': 'Tuesday' },
     ]);
+
+    const aside = readdirSync(path.dirname(here)).filter((name) => name !== PROJECT.id);
+    const places = isColleague ? [here] : aside.map((name) => path.join(path.dirname(here), name));
+    expect(places.map(filesIn)).toEqual([before]);
+    expect(notices.map(({ notSent }) => notSent)).toEqual(isColleague ? [] : [places]);
   },
 );
+
+test('what a first pass leaves when it is cut short is not set aside', async () => {
+  const { sync, here, notices } = await setUp('sharepoint', { 'in/a.txt': 'a' });
+  writeFiles(here, { [`in/.${uuid(1)}.ostrel-download`]: 'half', '.DS_Store': '' });
+  await sync();
+  expect(filesIn(here)).toEqual({ 'in/a.txt': 'a', '.DS_Store': '' });
+  expect([readdirSync(path.dirname(here)), notices]).toEqual([[PROJECT.id], []]);
+});
 
 test('a copy that was deleted as a whole comes back', async () => {
   const { sync, here, notices } = await setUp('google', { 'a.txt': 'a' });

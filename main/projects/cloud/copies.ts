@@ -43,9 +43,10 @@ interface CopiedProject {
   readonly name: string;
 }
 
+type NoticedFiles = Pick<ProjectCopyOutcome, 'sideBySide' | 'notSent' | 'failed'>;
+
 /** The files of a pass that need the member's attention. */
-export interface CopyNotice
-  extends LocalDataScope, Pick<ProjectCopyOutcome, 'sideBySide' | 'notSent' | 'failed'> {
+export interface CopyNotice extends LocalDataScope, NoticedFiles {
   readonly projectId: string;
   readonly projectName: string;
 }
@@ -214,7 +215,14 @@ export class ProjectCloudCopies {
       await catalogue.register({ ...address, directory, displayName, expectedAccountId: accountId });
       return directory;
     });
-    const copy = new ProjectCloudCopy({ root, remote, now, state: new ProjectCopyState(access, project.id) });
+    const copy = new ProjectCloudCopy({
+      root,
+      remote,
+      now,
+      state: new ProjectCopyState(access, project.id),
+      onSetAside: (earlier) =>
+        this.#announce({ access, project }, { sideBySide: [], notSent: [earlier], failed: [] }),
+    });
     const held = {
       access,
       guard,
@@ -303,7 +311,11 @@ export class ProjectCloudCopies {
     const failed = isComplete ? [...new Set(outcome.failed)].filter((file) => !held.failing.has(file)) : [];
     if (isComplete) held.failing = new Set(outcome.failed);
     if (sideBySide.length + notSent.length + failed.length === 0) return;
-    const { id: projectId, name: projectName } = held.project;
-    this.#listeners.notify({ ...held.access.scope, projectId, projectName, sideBySide, notSent, failed });
+    this.#announce(held, { sideBySide, notSent, failed });
+  }
+
+  #announce({ access, project }: Pick<HeldCopy, 'access' | 'project'>, files: NoticedFiles): void {
+    const { id: projectId, name: projectName } = project;
+    this.#listeners.notify({ ...access.scope, projectId, projectName, ...files });
   }
 }

@@ -4,7 +4,7 @@ import nodePath from 'node:path';
 import { lstatIfPresent } from '../../support/link-free-path.ts';
 import { SteadyFile } from '../../support/steady-file.ts';
 import { errorCode } from '../markers/failures.ts';
-import { isSkipped, joinPath, parentOf } from './copy-names.ts';
+import { isPlainName, isSkipped, joinPath, parentOf } from './copy-names.ts';
 import type { LocalFile } from './copy-state.ts';
 
 /** File systems round their times, so a file this young could change again and keep its time. */
@@ -88,10 +88,14 @@ export class CopyFolder {
     if (old) await rename(from, to);
   }
 
-  /** Every regular file, every folder, and those that could not be read. Also clears away what a killed download left. */
+  /**
+   * Every regular file, every folder, those that could not be read, and what has a name that would elsewhere be read as a
+   * path. Also clears away what a killed download left.
+   */
   async walk(signal?: AbortSignal) {
     const files = new Map<string, Stats>();
     const unreadable: string[] = [];
+    const misnamed: string[] = [];
     const folders = new Set(['']);
     for (const folder of folders) {
       signal?.throwIfAborted();
@@ -105,12 +109,13 @@ export class CopyFolder {
         for (const [index, name] of names.entries())
           if (facts[index]) files.set(joinPath(folder, name), facts[index]);
         for (const { name } of entries) {
+          if (!isPlainName(name)) misnamed.push(joinPath(folder, name));
           if (LEFTOVER_DOWNLOAD.test(name)) await rm(nodePath.join(directory, name), { force: true });
         }
       } catch {
         unreadable.push(folder);
       }
     }
-    return { files, folders, unreadable };
+    return { files, folders, unreadable, misnamed };
   }
 }

@@ -1,6 +1,6 @@
-import { mkdir, readdir, rename } from 'node:fs/promises';
+import { mkdir, rename } from 'node:fs/promises';
 import { systemClock, type Clock } from '../../support/clock.ts';
-import { ignoreMissing } from '../../support/missing-file.ts';
+import { lstatIfPresent } from '../../support/link-free-path.ts';
 import { SerialQueue } from '../../support/serial-queue.ts';
 import { CopyFolder } from './copy-folder.ts';
 import type { ProjectCopyItem, ProjectCopyState } from './copy-state.ts';
@@ -26,6 +26,8 @@ interface CopyOptions {
   readonly state: ProjectCopyState;
   readonly now?: Clock;
   readonly maxItems?: number;
+  /** Called at once: the pass goes on for long, and may be cut short. */
+  readonly onSetAside?: (folder: string) => void;
 }
 
 /** This computer's own copy of one project's cloud folder. Its operations run one at a time. */
@@ -35,7 +37,12 @@ export class ProjectCloudCopy implements StoredCopy {
   readonly #queue = new SerialQueue();
 
   constructor(options: CopyOptions) {
-    this.#options = { now: systemClock, maxItems: MAX_ITEMS, ...options };
+    this.#options = {
+      now: systemClock,
+      maxItems: MAX_ITEMS,
+      onSetAside: () => undefined,
+      ...options,
+    };
     this.#folder = new CopyFolder(options.root);
   }
 
@@ -59,6 +66,7 @@ export class ProjectCloudCopy implements StoredCopy {
   ): Promise<ProjectCopyOutcome> {
     return this.#run(signal, outcome, async (operation) => {
       if (this.isListed) await upload(operation);
+      else await this.#setAsideEarlier(signal);
       await refresh(operation, wholeProjectBytes);
     });
   }
@@ -104,20 +112,29 @@ export class ProjectCloudCopy implements StoredCopy {
     });
   }
 
+  /** Whoever deletes the whole copy wants the space back, and has not deleted each of the project's files. */
   async #ensureRoot(): Promise<void> {
-    const { state, now } = this.#options;
-    const names = await readdir(this.root).catch(ignoreMissing);
-    if (names === undefined) {
-      // Whoever deletes the whole copy wants the space back, and has not deleted each of the project's files.
-      for (const { local: _local, ...item } of state.items) {
-        if (item.folder) state.delete(item.path);
-        else state.set(item);
-      }
-      state.save();
-    } else if (!this.isListed && names.length > 0) {
-      // Left by an earlier installation. Were these files sent, what was deleted since would come back for everybody.
-      await rename(this.root, `${this.root}.${now()}`);
-    } else return;
+    const { state } = this.#options;
+    if (await lstatIfPresent(this.root)) return;
+    for (const { local: _local, ...item } of state.items) {
+      if (item.folder) state.delete(item.path);
+      else state.set(item);
+    }
+    state.save();
     await mkdir(this.root, { recursive: true });
+  }
+
+  /**
+   * Moves away what an earlier installation has left. Were these files sent, what was deleted since would come back for
+   * everybody. A first pass that was cut short leaves no files, only folders.
+   */
+  async #setAsideEarlier(signal: AbortSignal | undefined): Promise<void> {
+    const { now, onSetAside } = this.#options;
+    const { files, unreadable } = await this.#folder.walk(signal);
+    if (files.size + unreadable.length === 0) return;
+    const aside = `${this.root}.${now()}`;
+    await rename(this.root, aside);
+    onSetAside(aside);
+    await mkdir(this.root);
   }
 }

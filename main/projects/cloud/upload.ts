@@ -1,6 +1,6 @@
 import { rename } from 'node:fs/promises';
 import { looksUnchanged, readContent, type FileContent } from './copy-folder.ts';
-import { isBelowAny, joinPath, nameOf, parentOf, sideBySideNames } from './copy-names.ts';
+import { foldedName, isBelowAny, joinPath, nameOf, parentOf, sideBySideNames } from './copy-names.ts';
 import {
   attempt,
   install,
@@ -22,7 +22,8 @@ interface CloudFolder {
 /** Sends this computer's changes. Nothing is ever deleted in the cloud, or overwritten unless this copy had it. */
 export async function upload(operation: Operation): Promise<void> {
   const { folder, state, outcome, signal } = operation;
-  const { files, folders, unreadable } = await folder.walk(signal);
+  const { files, folders, unreadable, misnamed } = await folder.walk(signal);
+  outcome.failed.push(...misnamed);
   for (const path of [...folders, ...files.keys()]) {
     const known = state.get(path) ? undefined : state.alike(path);
     if (known && !folders.has(known.path) && !files.has(known.path)) state.rename(known, nameOf(path));
@@ -107,9 +108,10 @@ class Sender {
   async #freePathBeside(path: string): Promise<string> {
     const { folder, state, now } = this.#operation;
     const { entries } = await this.#cloudFolder(parentOf(path));
+    const inCloud = new Set([...entries.keys()].map(foldedName));
     for (const name of sideBySideNames(nameOf(path), now())) {
       const aside = joinPath(parentOf(path), name);
-      if (!entries.has(name) && !state.get(aside) && (await folder.isFree(aside))) return aside;
+      if (!inCloud.has(foldedName(name)) && !state.alike(aside) && (await folder.isFree(aside))) return aside;
     }
     throw new Error('No name is free beside the file.');
   }

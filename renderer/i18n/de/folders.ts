@@ -66,6 +66,10 @@ export const folders: Translation<typeof source> = {
     notice: 'Einige Dateien von „{project}“ brauchen Ihre Aufmerksamkeit.',
     show: 'Dateien zeigen',
     title: 'Ihre Kopie von „{project}“',
+    setAside: {
+      title: 'Aus einer früheren Kopie',
+      text: 'Die Dateien in diesem Ordner werden nicht mehr synchronisiert. Kopieren Sie in das Projekt, was Sie noch brauchen, und löschen Sie dann den Ordner.',
+    },
     sideBySide: {
       title: 'Hier und in der Cloud geändert',
       text: 'Nichts wurde überschrieben. Ihre Fassungen heißen jetzt so.',

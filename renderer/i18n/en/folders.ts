@@ -56,6 +56,10 @@ export const folders = {
     notice: 'Some files of “{project}” need a look.',
     show: 'Show files',
     title: 'Your copy of “{project}”',
+    setAside: {
+      title: 'From an earlier copy',
+      text: 'The files in this folder are no longer synced. Copy what you still need into the project, then delete the folder.',
+    },
     sideBySide: {
       title: 'Changed here and in the cloud',
       text: 'Nothing was overwritten. Your versions now have these names.',

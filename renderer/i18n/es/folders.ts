@@ -61,6 +61,10 @@ export const folders: Translation<typeof source> = {
     notice: 'Algunos archivos de «{project}» requieren tu atención.',
     show: 'Ver archivos',
     title: 'Tu copia de «{project}»',
+    setAside: {
+      title: 'De una copia anterior',
+      text: 'Los archivos de esta carpeta ya no se sincronizan. Copia en el proyecto lo que aún necesites y después elimina la carpeta.',
+    },
     sideBySide: {
       title: 'Modificados aquí y en la nube',
       text: 'No se ha sobrescrito nada. Tus versiones tienen ahora estos nombres.',

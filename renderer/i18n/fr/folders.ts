@@ -62,6 +62,10 @@ export const folders: Translation<typeof source> = {
     notice: 'Des fichiers de « {project} » demandent votre attention.',
     show: 'Voir les fichiers',
     title: 'Votre copie de « {project} »',
+    setAside: {
+      title: 'D’une copie antérieure',
+      text: 'Les fichiers de ce dossier ne sont plus synchronisés. Copiez dans le projet ce dont vous avez encore besoin, puis supprimez le dossier.',
+    },
     sideBySide: {
       title: 'Modifiés ici et dans le cloud',
       text: 'Rien n’a été écrasé. Vos versions portent désormais ces noms.',

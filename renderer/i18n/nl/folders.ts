@@ -62,6 +62,10 @@ export const folders: Translation<typeof source> = {
     notice: 'Enkele bestanden van ‘{project}’ vragen je aandacht.',
     show: 'Bestanden tonen',
     title: 'Je kopie van ‘{project}’',
+    setAside: {
+      title: 'Van een eerdere kopie',
+      text: 'De bestanden in deze map worden niet meer gesynchroniseerd. Kopieer naar het project wat je nog nodig hebt en verwijder daarna de map.',
+    },
     sideBySide: {
       title: 'Hier en in de cloud gewijzigd',
       text: 'Er is niets overschreven. Jouw versies hebben nu deze namen.',

@@ -61,6 +61,10 @@ export const folders: Translation<typeof source> = {
     notice: 'Alguns ficheiros de «{project}» precisam da sua atenção.',
     show: 'Ver ficheiros',
     title: 'A sua cópia de «{project}»',
+    setAside: {
+      title: 'De uma cópia anterior',
+      text: 'Os ficheiros desta pasta já não são sincronizados. Copie para o projeto aquilo de que ainda precisa e depois elimine a pasta.',
+    },
     sideBySide: {
       title: 'Alterados aqui e na nuvem',
       text: 'Nada foi substituído. As suas versões têm agora estes nomes.',

@@ -1,5 +1,8 @@
 import { useEffect, useEffectEvent, useState } from 'react';
-import type { ProjectCopyNotice } from '../../../main/contracts/workspaces/project-copy-notice.ts';
+import {
+  isSetAsideFolder,
+  type ProjectCopyNotice,
+} from '../../../main/contracts/workspaces/project-copy-notice.ts';
 import { useAccount } from '../../app/account.tsx';
 import { useReading, useRuntime } from '../../data/context.tsx';
 import { settlePlain } from '../../data/outcome.ts';
@@ -9,7 +12,7 @@ import { Dialog, DialogActions, DialogText } from '../../parts/dialog.tsx';
 import { useToast } from '../../parts/toasts.tsx';
 import css from './folders.module.css';
 
-const KINDS = ['sideBySide', 'failed', 'notSent'] as const;
+const KINDS = ['setAside', 'sideBySide', 'failed', 'notSent'] as const;
 
 /** Tells the member when their copy of a cloud folder could not simply be brought up to date. */
 export function CopyNotices() {
@@ -39,9 +42,13 @@ export function CopyNotices() {
 
   if (!shown || !isOwn(shown)) return null;
   const close = () => setShown(null);
+  const { setAside = [], notSent = [] } = Object.groupBy(shown.notSent, (path) =>
+    isSetAsideFolder(path) ? 'setAside' : 'notSent',
+  );
+  const files = { ...shown, setAside, notSent };
   return (
     <Dialog title={t('folders.copy.title', { project: shown.projectName })} width={480} onClose={close}>
-      {KINDS.filter((kind) => shown[kind].length > 0).map((kind) => (
+      {KINDS.filter((kind) => files[kind].length > 0).map((kind) => (
         <section key={kind} className={css.paths}>
           <h2>{t(`folders.copy.${kind}.title`)}</h2>
           <DialogText>{t(`folders.copy.${kind}.text`)}</DialogText>
@@ -49,7 +56,7 @@ export function CopyNotices() {
             <NewFolderHint projectId={shown.projectId} />
           )}
           <ul>
-            {shown[kind].map((path) => (
+            {files[kind].map((path) => (
               <li key={path}>{path}</li>
             ))}
           </ul>
