@@ -102,3 +102,23 @@ test('a task from a template', async () => {
   await page.find('StaticText', '“Last words” is now a task');
   expect(await created('materialize_task_template_in_project')).toBe(1);
 });
+
+test('an automation', async () => {
+  const { page } = mara;
+  await page.click('button', /^Automations/);
+  await page.click('button', 'New automation');
+  await page.click('combobox', 'Template');
+  await page.click('option', 'Compare freight offers');
+  await loseAnswer('save_template_automation_in_project');
+  await page.click('button', 'Save');
+  await page.find('StaticText', /You can safely try again/);
+  await page.click('button', 'Fri');
+  await page.click('button', 'Save');
+  const rows = `[...document.querySelectorAll('[data-automation]')].map((row) => row.innerText)`;
+  const days = async () =>
+    ((await page.evaluate(rows)) as string[])
+      .filter((row) => row.includes('Compare freight offers'))
+      .map((row) => /Every Mon(?:day| and Fri)/.exec(row)?.[0]);
+  await expect.poll(days, { timeout: 20_000 }).toEqual(['Every Mon and Fri']);
+  expect(await created('save_template_automation_in_project')).toBe(1);
+});

@@ -10,6 +10,7 @@ import { commonFaultText } from '../../rules/faults.ts';
 
 export type Automation = ValueOf<'projects.automations'>[number];
 type Save = ProductPayload<'tasks.saveRecurrence'>['command'];
+type Create = Save & { readonly projectId: string };
 
 /** Each command returns why it was not carried out, else null. */
 export function useAutomationCommands() {
@@ -17,14 +18,34 @@ export function useAutomationCommands() {
   const { t } = useTexts();
   const intent = useIntent();
   const { product } = desktop;
-  const send = async (content: unknown, call: (id: string) => Promise<Outcome<unknown>>) => {
-    const outcome = await intent.carryOut(content, call);
+  const finish = async (answer: Promise<Outcome<unknown>>) => {
+    const outcome = await answer;
     const names = ['projects.automations', 'tasks.recurrences', 'automations.failures'] as const;
     await Promise.all(names.map((name) => readings.reloadAll(name)));
     return outcome.ok || outcome.fault === 'saved' ? null : automationFaultText(t, outcome.fault);
   };
+  const send = (content: unknown, call: (id: string) => Promise<Outcome<unknown>>) =>
+    finish(intent.carryOut(content, call));
+  const save = (command: Save, id: string) => settle(product['tasks.saveRecurrence']({ command }, id));
   return {
-    save: (command: Save) => send(command, (id) => settle(product['tasks.saveRecurrence']({ command }, id))),
+    /** Makes one automation, even if the try before went unanswered and its settings were changed since. */
+    create: (command: Create) =>
+      finish(
+        intent.create(command, {
+          send: save,
+          async revise({ id }) {
+            const { projectId, templateBranchId, expectedTemplateRevision, schedule, timeZone } = command;
+            // The repeated answer is as old as the automation.
+            const listed = await settle(product['projects.automations']({ projectId }));
+            if (!listed.ok) return listed;
+            const existing = listed.value.find((automation) => automation.id === id);
+            if (!existing) return { ok: false, fault: 'not_found', retryable: false };
+            const chosen = { templateBranchId, expectedTemplateRevision, schedule, timeZone };
+            return save({ ...settingsOf(existing), ...chosen }, crypto.randomUUID());
+          },
+        }),
+      ),
+    save: (command: Save) => send(command, (id) => save(command, id)),
     decide: (command: ProductPayload<'automations.decide'>['command']) =>
       send(command, (id) => settle(product['automations.decide']({ command }, id))),
     setRunner: (choice: ProductPayload<'projects.automationRunner.set'>) =>

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { after, click, showPage, value } from '../../testing/page.tsx';
+import { after, click, refusal, showPage, value } from '../../testing/page.tsx';
 import { AutomationForm } from './form.tsx';
 
 const TEMPLATE = {
@@ -43,4 +43,33 @@ test('a new automation warns of a variable that nobody would fill in', async () 
   await click('Template');
   await after(() => document.querySelector<HTMLElement>('[role=option]')!.click());
   expect(document.body.textContent).toContain('The template asks for “Customer”');
+});
+
+test('an automation whose answer was lost gets the days chosen since, and stays as others have set it', async () => {
+  const sent: { readonly command: any; readonly id: string | undefined }[] = [];
+  const answers = [{ ...refusal('offline'), retryable: true }, value({ id: 'a1', revision: 1 })];
+  const made = { id: 'a1', revision: 2, active: false, dueAfterDays: 3, dueDayKind: 'business' };
+  await showPage(<AutomationForm projectId="p1" onClose={() => undefined} />, {
+    'library.list': () => value({ items: [TEMPLATE], nextCursor: null }),
+    'projects.automations': () => value([made]),
+    'tasks.saveRecurrence'({ command }: { command: unknown }, id) {
+      sent.push({ command, id });
+      return answers.shift() ?? value(made);
+    },
+  });
+  await click('Template');
+  await after(() => document.querySelector<HTMLElement>('[role=option]')!.click());
+  await click('Save');
+  await click('Fri');
+  await click('Save');
+  expect(sent[1]).toEqual(sent[0]);
+  expect(sent[2]!.command).toMatchObject({
+    automationId: 'a1',
+    expectedRevision: 2,
+    templateBranchId: 'branch',
+    schedule: { days: [1, 5] },
+    active: false,
+    dueAfterDays: 3,
+  });
+  expect(sent).toHaveLength(3);
 });

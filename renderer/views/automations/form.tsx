@@ -38,7 +38,7 @@ interface AutomationFormProps {
 /** Makes an automation of a template, or changes when one runs. */
 export function AutomationForm({ projectId, automation: opened, onClose }: AutomationFormProps) {
   const { t } = useTexts();
-  const { save } = useAutomationCommands();
+  const { create, save } = useAutomationCommands();
   // As the member saw it: what somebody else changes meanwhile is not overwritten unseen.
   const [automation] = useState(opened);
   const now = useNow();
@@ -53,14 +53,16 @@ export function AutomationForm({ projectId, automation: opened, onClose }: Autom
     schedule && isZone
       ? { schedule, timeZone, anchorDate: automation?.anchorDate ?? localParts(now.getTime(), timeZone).day }
       : null;
-  const settings = automation ? settingsOf(automation) : template && newSettings(projectId, template);
 
   const submit = () => {
     if (!timing) return;
-    const { schedule: chosen } = timing;
-    void run(async () =>
-      settings ? save({ ...settings, schedule: chosen, timeZone }) : t('automations.form.chooseTemplate'),
-    );
+    const chosen = { schedule: timing.schedule, timeZone };
+    void run(async () => {
+      if (automation) return save({ ...settingsOf(automation), ...chosen });
+      return template
+        ? create({ ...newSettings(projectId, template), ...chosen })
+        : t('automations.form.chooseTemplate');
+    });
   };
   return (
     <Dialog title={automation?.title ?? t('automations.new')} width={480} persistent onClose={onClose}>
