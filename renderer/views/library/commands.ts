@@ -6,6 +6,7 @@ import type { ValueOf } from '../../data/readings.ts';
 import { useTexts } from '../../i18n/context.tsx';
 import { boardFaultText } from '../boards/faults.ts';
 import { useIntent } from '../../data/intent.ts';
+import { createTemplate } from './create-template.ts';
 
 type Result = ValueOf<'library.execute'>;
 
@@ -16,9 +17,9 @@ export function useLibraryCommand() {
   const intent = useIntent();
   return useCallback(
     async (command: LibraryCommand): Promise<{ readonly fault: string | null; readonly value?: Result }> => {
-      const outcome: Outcome<Result> = await intent.carryOut(command, (id) =>
-        settle(desktop.product['library.execute']({ command }, id)),
-      );
+      const outcome: Outcome<Result> = await (command.kind === 'create'
+        ? createTemplate(desktop.product, intent, command)
+        : intent.carryOut(command, (id) => settle(desktop.product['library.execute']({ command }, id))));
       // With a target, it may be the member's own version that is missing.
       const accepts =
         command.kind === 'accept_share' || (command.kind === 'resolve_workflow_share' && !command.target);
