@@ -1,4 +1,5 @@
 import type { LocalDataScope } from '../../contracts/cloud/local-data.ts';
+import { newSkillDocument } from '../../contracts/product-api/library/skill-document.ts';
 import type { LocalSkillDiscovery } from '../../contracts/product-api/library/skill-discovery.ts';
 import { NATIVE_SKILL_PACKAGE_LIMITS as LIMITS } from '../package/limits.ts';
 import { SKILL_DOCUMENT, sourceOfFiles, type ValidatedSkillPackage } from '../package/model.ts';
@@ -44,15 +45,11 @@ export class NativeSkillPackageService {
   }
 
   async createSkill(scope: LocalDataScope, given: NewSkill, signal?: AbortSignal): Promise<PublishedSkill> {
-    const { name, idempotencyKey } = given;
-    const description = given.description.trim();
-    const instructions = given.instructions.trim();
-    if (!isValidSkillPackageName(name) || description === '' || instructions === '') {
+    const { name, description, instructions, idempotencyKey } = given;
+    if (!isValidSkillPackageName(name) || description.trim() === '' || instructions.trim() === '') {
       fail('input_invalid', 'A valid package name, description, and instructions are required.');
     }
-    // A JSON string is a valid YAML scalar, whatever quotes and line breaks it holds.
-    const header = [`name: ${JSON.stringify(name)}`, `description: ${JSON.stringify(description)}`];
-    const content = Buffer.from(['---', ...header, '---', '', instructions, ''].join('\n'));
+    const content = Buffer.from(newSkillDocument(name, given));
     const skill = validPackage(sourceOfFiles(name, [{ path: SKILL_DOCUMENT, content }]));
     return this.#options.publisher.publishPreparedPackage(
       { scope, package: skill, base: null, idempotencyKey },

@@ -32,13 +32,15 @@ export default function AddSkill({ source, ...props }: AddProps & { readonly sou
 
 function NewSkill({ onAdded, onClose }: AddProps) {
   const { t } = useTexts();
-  const { execute } = useSkillCommands();
+  const { create } = useSkillCommands();
   const { draft, setDraft, clearDraft, draftWarning } = useDraft('new-skill', FormSchema, () => ({
     name: '',
     description: '',
     instructions: '',
   }));
   const [working, setWorking] = useState(false);
+  // Whoever closes the form after a failure may write another skill in it later.
+  const hasTried = useRef(false);
   const [fault, setFault] = useRefusal();
   const isShown = useIsShown();
   const { description, instructions } = draft;
@@ -46,16 +48,11 @@ function NewSkill({ onAdded, onClose }: AddProps) {
   const skills = useReading('chat.catalog', {}).value?.skills;
   const isTaken = title !== '' && skills?.some(({ label }) => skillNameOf(label) === title);
   const isComplete = [title, description, instructions].every((text) => text.trim() !== '');
-  const create = async () => {
+  const submit = async () => {
     if (working || !isComplete) return;
     setWorking(true);
-    const result = await execute({
-      kind: 'create',
-      componentType: 'skill',
-      title,
-      description,
-      instructions,
-    });
+    const result = await create({ title, description, instructions }, hasTried.current);
+    hasTried.current = true;
     setWorking(false);
     if (result.kind !== 'done') return setFault(result.kind === 'failed' ? result.text : null);
     clearDraft();
@@ -65,7 +62,7 @@ function NewSkill({ onAdded, onClose }: AddProps) {
   };
   return (
     <Dialog title={t('skills.new')} width={560} onClose={onClose}>
-      <DialogForm onSubmit={() => void create()}>
+      <DialogForm onSubmit={() => void submit()}>
         <TextField
           autoFocus
           required
