@@ -21,21 +21,14 @@ export function useThreads(query: Omit<MailListQuery, 'cursor'>) {
   const call = useCall();
   const key = JSON.stringify(query);
   const revision = useCell(useRevision('mail'));
-  // A further page does not fetch the earlier ones again; a change does. Until they have come, the old ones stay.
-  const fetched = useRef({ key, revision, pages: [] as MailListPage[], old: [] as MailListPage[] });
+  // A further page does not fetch the earlier ones again; a change does.
+  const fetched = useRef({ key, revision, pages: [] as MailListPage[] });
   const [wanted, setWanted] = useState({ key, count: 1 });
   const count = wanted.key === key ? wanted.count : 1;
   const list = useLoaded('mail', key, async () => {
-    const last = fetched.current;
-    if (last.key !== key) fetched.current = { key, revision, pages: [], old: [] };
-    else if (last.revision !== revision)
-      fetched.current = {
-        key,
-        revision,
-        pages: [],
-        old: [...last.pages, ...last.old.slice(last.pages.length)],
-      };
-    const { pages, old } = fetched.current;
+    if (fetched.current.key !== key || fetched.current.revision !== revision)
+      fetched.current = { key, revision, pages: [] };
+    const { pages } = fetched.current;
     let isCutShort = false;
     for (let index = pages.length; index < count && pages[index - 1]?.nextCursor !== null; index += 1) {
       const page = await call('listThreads', { ...query, cursor: pages[index - 1]?.nextCursor ?? null });
@@ -44,11 +37,10 @@ export function useThreads(query: Omit<MailListQuery, 'cursor'>) {
       if (!page.ok) break;
       pages[index] = page.value;
     }
-    const shown = isCutShort ? [...pages, ...old.slice(pages.length)] : pages;
     // Providers page by message, so a conversation may come again.
     const threads = [
       ...Map.groupBy(
-        shown.flatMap((page) => page.threads),
+        pages.flatMap((page) => page.threads),
         ({ id }) => id,
       ).values(),
     ].flatMap((same) => same.slice(0, 1));
@@ -56,7 +48,7 @@ export function useThreads(query: Omit<MailListQuery, 'cursor'>) {
     return { ok: true, value: { threads, pageCount: pages.length, hasMore, isCutShort } };
   });
   const readOn = () => {
-    const next = Math.max(count, (list.value?.pageCount ?? 0) + 1);
+    const next = (list.value?.pageCount ?? 0) + 1;
     if (next === count && !list.value?.isCutShort) return;
     setWanted({ key, count: next });
     list.reload();
