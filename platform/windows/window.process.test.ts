@@ -58,12 +58,13 @@ test.skipIf(display === null)(
 );
 
 test.skipIf(display === null)('until its page comes, a window has its colour', async () => {
-  const answer = Promise.withResolvers<Response>();
-  here.session.serve('ostrel-slow', () => answer.promise);
+  const answer = Promise.withResolvers<void>();
+  // A busy browser may ask twice.
+  here.session.serve('ostrel-slow', () => answer.promise.then(() => new Response('Hello')));
   const slow = here.open().window;
   const loading = slow.page.load('ostrel-slow://page/');
   await eventually(() => new Desk(display!.name).colourAt([800, 500])).toBe('#f3efe7');
-  answer.resolve(new Response('Hello'));
+  answer.resolve();
   await loading;
   slow.destroy();
 });
